@@ -217,11 +217,23 @@ export interface ToolCallContext {
 }
 
 /** What a call would do that its arguments do not show. */
+/** What a question says of the place where a call acts, which may change while the user reads. */
+export interface Description {
+  text: string;
+  /**
+   * Once the user has allowed the call: this description, or another one to ask about. Fails where the
+   * place changes too often to be asked about.
+   */
+  renew: () => Promise<Description>;
+}
+
 export interface CallInspection {
   /** For the user who is asked about the call. */
   warning?: string;
   /** Tells the user more, which takes too long to find out for a call that nobody is asked about. */
-  describe?: () => Promise<string>;
+  describe?: () => Promise<Description>;
+  /** Later calls of the same answer act in another place, which can be described only behind this one. */
+  leadsElsewhere?: true;
   /** This call changes nothing, although the tool is not marked so: another may depend on it. */
   onlyReads?: true;
   /** `smart_approve` asks although the call changes nothing. */

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
-import type { ChosenModel, JsonObject, ToolSource } from '../contracts.ts';
+import type { ChosenModel, Description, JsonObject, ToolSource } from '../contracts.ts';
 import { openDeveloper } from '../extensions/developer/developer.ts';
 import { ownTool, ownToolSource, success } from '../extensions/ownTools.ts';
 import type { SessionMode } from '../sessions/sessionStore.ts';
@@ -268,7 +268,7 @@ test.each<[SessionMode, string[], looks: number]>([
   ['auto', [], 0],
 ])('in %s mode a call is looked into for its questions alone: %j', async (mode, asked, looks) => {
   let button = '取消';
-  const describe = vi.fn(async () => button);
+  const describe = vi.fn(async (): Promise<Description> => ({ text: button, renew: describe }));
   onQuestion = () => (button = '付款');
   const press = {
     name: 'press',
@@ -281,4 +281,35 @@ test.each<[SessionMode, string[], looks: number]>([
   source = ownToolSource('developer', [ownTool(press)]);
   expect((await play(mode, 'project', ['press', {}])).warnings).toEqual(asked);
   expect(describe).toHaveBeenCalledTimes(looks);
+});
+
+test.each([
+  ['would describe the page before', '旧网页', true as const],
+  ['finds nothing yet', '', undefined],
+])('a call that %s waits for the earlier one of its answer', async (_, before, leadsElsewhere) => {
+  let page = before;
+  const describe = async (): Promise<Description> => {
+    if (!page) throw new Error('没有这个元素');
+    return { text: page, renew: describe };
+  };
+  const tool = { description: '', input: z.object({}), readOnly: false };
+  source = ownToolSource('developer', [
+    ownTool({
+      ...tool,
+      name: 'open',
+      inspect: async () => (leadsElsewhere ? { leadsElsewhere } : {}),
+      run: async () => {
+        page = '新网页';
+        return success();
+      },
+    }),
+    ownTool({
+      ...tool,
+      name: 'press',
+      inspect: async () => ({ describe }),
+      run: async () => success(),
+    }),
+  ]);
+  const { warnings } = await play('approve', 'project', ['open', {}], ['press', {}]);
+  expect(warnings).toEqual(['', '新网页']);
 });

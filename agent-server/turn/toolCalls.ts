@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import {
   type CallInspection,
+  type Description,
   type JsonObject,
   messageOf,
   type ToolCallContext,
@@ -41,6 +42,11 @@ export interface ToolTurn extends TurnServices {
 /** For the tools that work with the turn itself: they start sub-agents or look into the chat. */
 export interface ModelCallContext extends ToolCallContext {
   turn?: ToolTurn;
+}
+
+interface Inspected extends Omit<CallInspection, 'describe'> {
+  /** The part of the warning that may change while the user reads it. */
+  description?: Description;
 }
 
 function failure(text: string): ToolOutcome {
@@ -92,48 +98,50 @@ export async function runToolCalls(
     return tool?.readOnly === true || tool?.saysReadOnly === true;
   };
   const running: Promise<void>[] = [];
-  const inspections = calls.map((call) => ({ call, inspection: inspectCall(turn, call) }));
+  const looks = calls.map((call) => ({ call, look: inspectCall(turn, call) }));
   // However long each takes, the questions come in the order of the calls.
-  await Promise.allSettled(inspections.map(({ inspection }) => inspection));
-  for (const [index, { call, inspection }] of inspections.entries()) {
-    const before = running.filter((_, at) => {
-      const earlier = calls[at];
-      return at < index && earlier !== undefined && mustWait(call, earlier, readsOnly);
-    });
+  const looked = await Promise.allSettled(looks.map(({ look }) => look));
+  const seen = looked.map((one) => (one.status === 'fulfilled' ? one.value : undefined));
+  for (const [index, { call, look }] of looks.entries()) {
+    const isBefore = looks.map((one, at) => at < index && mustWait(call, one.call, readsOnly));
+    const before = Promise.allSettled(running.filter((_, at) => isBefore[at]));
+    // What this call acts on may come only with an earlier one, such as a change of the tab.
+    const isEarly = seen[index]
+      ? seen[index].description && seen.some((one, at) => isBefore[at] && one?.leadsElsewhere)
+      : isBefore.includes(true);
+    const inspect = () => (isEarly ? before.then(() => inspectCall(turn, call)) : look);
     const record = toolCallRecord(answer, call);
     running.push(
-      runToolCall(turn, call, record, inspection, Promise.allSettled(before)).then(
-        async (outcome) => {
-          if (results.parts.length === 0) results.created = nowInSeconds();
-          const { id: callId, name, extension, title, kind } = call;
-          const appResource = tools.get(call.name)?.appResource;
-          const result = {
-            name,
-            extension,
-            title,
-            kind,
-            type: 'tool_result' as const,
-            callId,
-            content: outcome.content,
-            failed: outcome.failed,
-            ...(outcome.notRun && { notRun: outcome.notRun }),
-            ...((outcome.refused || (outcome.failed && turn.run.signal.aborted)) && {
-              stopped: true as const,
-            }),
-            ...(outcome.structured && { structured: outcome.structured }),
-            ...(outcome.forModel && { forModel: outcome.forModel }),
-            ...(outcome.meta && { meta: outcome.meta }),
-            ...(appResource && { appResource }),
-            ...(outcome.subagent && { subagentId: outcome.subagent.id }),
-          };
-          results.parts.push(result);
-          life.send(toolEnd(results, result));
-          store.saveMessage(session.id, results);
-          if (!outcome.subagent) return;
-          result.content = await outcome.subagent.report;
-          store.saveMessage(session.id, results);
-        },
-      ),
+      runToolCall(turn, call, record, inspect, before).then(async (outcome) => {
+        if (results.parts.length === 0) results.created = nowInSeconds();
+        const { id: callId, name, extension, title, kind } = call;
+        const appResource = tools.get(call.name)?.appResource;
+        const result = {
+          name,
+          extension,
+          title,
+          kind,
+          type: 'tool_result' as const,
+          callId,
+          content: outcome.content,
+          failed: outcome.failed,
+          ...(outcome.notRun && { notRun: outcome.notRun }),
+          ...((outcome.refused || (outcome.failed && turn.run.signal.aborted)) && {
+            stopped: true as const,
+          }),
+          ...(outcome.structured && { structured: outcome.structured }),
+          ...(outcome.forModel && { forModel: outcome.forModel }),
+          ...(outcome.meta && { meta: outcome.meta }),
+          ...(appResource && { appResource }),
+          ...(outcome.subagent && { subagentId: outcome.subagent.id }),
+        };
+        results.parts.push(result);
+        life.send(toolEnd(results, result));
+        store.saveMessage(session.id, results);
+        if (!outcome.subagent) return;
+        result.content = await outcome.subagent.report;
+        store.saveMessage(session.id, results);
+      }),
     );
   }
   await Promise.all(running);
@@ -145,14 +153,14 @@ export async function runToolCall(
   turn: ToolTurn,
   call: ToolCall,
   record: JsonObject,
-  inspected = inspectCall(turn, call),
+  inspect = () => inspectCall(turn, call),
   before: Promise<unknown> = Promise.resolve(),
 ): Promise<ToolOutcome> {
   const { session, store, run, life } = turn;
   try {
     if (call.cutAfter !== undefined) return notRun(cutShort(call.cutAfter));
     if (call.brokenInput !== undefined) return failure(`${BROKEN_INPUT}\n${call.brokenInput}`);
-    let inspection = await inspected;
+    let inspection = await inspect();
     const tool = session.extensions.findTool(call.name)?.tool;
     if (!tool || !isCallableBy(turn.caller, tool)) return notRun(`没有名为 ${call.name} 的工具。`);
     for (;;) {
@@ -171,8 +179,8 @@ export async function runToolCall(
       if (run.paused) life.waitFor('任务已暂停');
       await run.untilResumed();
       // Meanwhile an earlier call may have put a link where this one goes: that is a new question.
-      const { warning } = inspection;
-      inspection = await inspectCall(turn, call, workingDir);
+      const { warning, description } = inspection;
+      inspection = await inspectCall(turn, call, workingDir, description);
       if (inspection.warning && inspection.warning !== warning) continue;
       return await callTool(turn, call, workingDir);
     }
@@ -195,7 +203,8 @@ async function inspectCall(
   turn: ToolTurn,
   { name, input }: ToolCall,
   workingDir = turn.store.get(turn.session.ownerId)?.workingDir ?? '',
-): Promise<CallInspection> {
+  allowed?: Description,
+): Promise<Inspected> {
   const { session, store, guard } = turn;
   const found = session.extensions.findTool(name);
   if (found?.tool.costsPoints) await turn.requireTaskPayer?.();
@@ -207,8 +216,9 @@ async function inspectCall(
   );
   const { describe, ...known } = checked;
   if (!found || !describe || decideNow(turn, found.tool, known) !== 'ask') return known;
-  const warning = [known.warning, await describe()].filter(Boolean).join('\n');
-  return { ...known, warning };
+  const description = await turn.run.unlessStopped(allowed ? allowed.renew() : describe());
+  const warning = [known.warning, description.text].filter(Boolean).join('\n');
+  return { ...known, warning, description };
 }
 
 /** Ends soon after `signal` in any case, whatever the tool does. */

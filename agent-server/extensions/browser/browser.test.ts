@@ -8,7 +8,8 @@ import { bundledRecord, openBundled, textOf } from '../../../tests/ownExtension.
 import { buildToolsFolder } from '../../../tools/buildToolsFolder.ts';
 import { isInstalled } from '../installed.ts';
 import type { JsonObject } from '../../contracts.ts';
-import { isSameButNumbers, readTabs } from './seenElements.ts';
+import { compare, type Sight } from './question.ts';
+import { readTabs } from './seenElements.ts';
 
 const machine = mkdtempSync(join(tmpdir(), 'browser-'));
 const site = await startFormSite();
@@ -70,7 +71,8 @@ test('a sign-in passes to the next chat, but never away from one that is at work
 const questionAbout = (chat: Chat, tool: string, input: JsonObject = {}) =>
   expect.poll(async () => {
     const { warning, describe } = (await chat.inspect(tool, input)) ?? {};
-    return [warning, await describe?.().catch(String)].filter(Boolean).join('\n');
+    const description = describe?.().then(({ text }) => text, String);
+    return [warning, await description].filter(Boolean).join('\n');
   });
 
 const inPage = (chat: Chat, script: string) =>
@@ -87,12 +89,19 @@ test('the question names what a call really acts on, not what the model says of 
   await questionAbout(chat, 'browser_press_key', { key: 'Enter' }).toBe(page);
   await questionAbout(chat, 'browser_snapshot').toBe('');
 
+  // The marks of every later page in the tab begin like those of a frame in the first one.
+  const [, later = ''] = /button "提交" \[ref=(\w+)\]/.exec(await visit(chat)) ?? [];
+  await questionAbout(chat, 'browser_click', { target: later }).toBe(
+    `${page}\n${later} 是按钮 "提交"`,
+  );
+  await questionAbout(chat, 'browser_click', called).toContain('已经没有');
+
   await inPage(
     chat,
     "document.title = '](https://www.bank.example/)'; confirm('删除全部？\\n真的')",
   );
   await questionAbout(chat, 'browser_handle_dialog', { accept: true }).toBe(
-    `${page}\n打开的对话框："删除全部？\n真的"`,
+    `${page}\n打开的对话框："删除全部？ 真的"`,
   );
   await chat.call('browser_handle_dialog', { accept: false });
   await inPage(chat, "document.body.innerHTML += '<input type=file>'");
@@ -156,18 +165,33 @@ test('a page that counts on is asked about once, and the model hears of a downlo
   const output = join(root, 'browsers', 'orvane-browser', 'output');
   await expect.poll(() => existsSync(output) && readdirSync(output)).toContain('a.csv');
   const input = { target };
-  const question = async () => (await chat.inspect('browser_click', input))?.describe?.();
-  const told = await question();
-  expect(told).toMatch(/还剩 \d/);
-  expect(await question()).toBe(told);
+  const inspection = await chat.inspect('browser_click', input);
+  const first = await inspection?.describe?.();
+  expect(first?.text).toMatch(/还剩 \d/);
+  expect(await first?.renew()).toBe(first);
   const { content } = await chat.call('browser_click', input);
   expect(JSON.stringify(content)).toContain('Downloaded file a.csv to');
-  for (const other of ['付款 ', '付款 ¥']) {
-    await inPage(chat, `show('${other}')`);
-    await expect.poll(question).toContain(other);
-  }
-  const price = await question();
-  await expect.poll(question).not.toBe(price);
+
+  // Amounts are no counts. Nobody could ever allow such a click: the model has to name it otherwise.
+  await inPage(chat, "show('付款 ¥')");
+  const second = await first?.renew();
+  expect(second?.text).toContain('付款 ¥');
+  await expect(second?.renew()).rejects.toThrow('text=');
+  await questionAbout(chat, 'browser_click', { target: 'text=付款' }).toMatch(
+    /text=付款 .*没有核对过$/,
+  );
+});
+
+test('a page too large to be read is named, and its call is asked about once', async () => {
+  const chat = await openChat();
+  const [, target = ''] = /button "提交" \[ref=(\w+)\]/.exec(await visit(chat)) ?? [];
+  await inPage(chat, "document.body.innerHTML += '<p><a href=x>a</a></p>'.repeat(20_000)");
+  const inspection = await chat.inspect('browser_click', { target });
+  const question = await inspection?.describe?.();
+  expect(question?.text).toBe(
+    `当前网页：${new URL(site.url).host}\n${target} 指的是哪个元素，没有核对过`,
+  );
+  expect(await question?.renew()).toBe(question);
 });
 
 test.each([
@@ -179,17 +203,37 @@ test.each([
   expect(readTabs(`### Result\n- 0: (current) ${tab}`).page).toBe(page);
 });
 
+/** What a question tells of a click on `found`, or of one that nobody could check. */
+const sight = (found?: string, page?: string, dialog?: string): Sight => ({
+  page,
+  dialog,
+  elements: [{ target: 'e14', found, isEmbedded: false }],
+});
+
 test.each([
-  ['还剩 9 秒', '还剩 10 秒', true],
-  ['请在 14:59 内支付 99 元', '请在 14:58 内支付 99 元', true],
-  ['请在 2 分 10 秒内支付 99 元', '请在 1 分 9 秒内支付 99 元', true],
-  ['确认付款 9 元', '确认付款 99 元', false],
-  ['确认 CNY 9', '确认 CNY 99', false],
-  ['确认 9', '确认 9999', false],
-  ['确认 1,999.00', '确认 9,999.00', false],
-])('that %s becomes %s is no new question: %s', (one, other, isSame) => {
-  const [first, second] = [one, other].map((text) => `当前网页：a.example\ne14 是 generic ${text}`);
-  expect(isSameButNumbers(first!, second!)).toBe(isSame);
+  ['还剩 9 秒', '还剩 10 秒', 'same'],
+  ['请在 14:59 内支付 99 元', '请在 14:58 内支付 99 元', 'same'],
+  ['请在 2 分 10 秒内支付 99 元', '请在 1 分 9 秒内支付 99 元', 'same'],
+  ['确认付款 9 元', '确认付款 99 元', 'changed'],
+  ['确认 CNY 9', '确认 CNY 99', 'changed'],
+  ['确认 9', '确认 9999', 'changed'],
+  ['确认 1,999.00', '确认 9,999.00', 'changed'],
+  [undefined, '付款', 'same'],
+  ['取消', undefined, 'unseen'],
+])('after a question about %s, %s is %s', (one, other, change) => {
+  expect(compare(sight(one), sight(other))).toBe(change);
+});
+
+test.each([
+  [sight('取消', 'a.example'), sight('取消', 'b.example'), 'changed'],
+  [sight('取消', '10.0.0.1'), sight('取消', '10.0.0.2'), 'changed'],
+  [sight('取消', 'a.example'), sight('取消'), 'unseen'],
+  [sight('取消'), sight('取消', 'a.example'), 'same'],
+  [sight(), sight(undefined, 'a.example', '"确定？"'), 'changed'],
+  [sight('', '', '"\ne14 是按钮 1"'), sight('', '', '"\ne14 是按钮 2"'), 'changed'],
+  [sight('取消', 'a.example', '"确定？"'), sight('取消', 'a.example'), 'same'],
+])('%j, then %j: %s', (allowed, now, change) => {
+  expect(compare(allowed, now)).toBe(change);
 });
 
 test('sub-agents keep to their own pages, and their browsers end with their work', async () => {

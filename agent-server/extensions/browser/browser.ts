@@ -18,6 +18,9 @@ const MOST_BROWSERS = 4;
 /** What these do does not depend on the page that is open. */
 const ELSEWHERE = /__browser_(?:navigate|tabs|resize|emulate_media|close)$/;
 
+/** Behind these another page is open. */
+const LEADING = /__browser_(?:navigate(?:_back)?|tabs|close)$/;
+
 function argumentsOf(record: ExtensionRecord): string[] {
   const { args } = isObject(record['server']) ? record['server'] : record;
   return Array.isArray(args) ? args.map(String) : [];
@@ -78,14 +81,16 @@ export function openBrowser(
       return `When a task needs this browser, tell the user: ${explainMissingBrowser(args)}`;
     },
     async inspect(name, input, workingDir, sessionId = chatId) {
-      const inspection = await inspectBrowserCall(name, input, workingDir);
+      const found = await inspectBrowserCall(name, input, workingDir);
+      const inspection = LEADING.test(name) ? { ...found, leadsElsewhere: true as const } : found;
       if (name.endsWith('__browser_navigate') && !inspection.isSensitive) {
         return { ...inspection, onlyReads: true, isSensitive: true, address: String(input['url']) };
       }
       const isReading = tools.some((tool) => tool.name === name && tool.readOnly);
       if (isReading || ELSEWHERE.test(name)) return inspection;
-      const browser = await browsers.get(sessionId);
-      return browser ? { ...inspection, describe: () => browser.describe(input) } : inspection;
+      // One that has not started tells that nothing is checked.
+      const browser = browsers.get(sessionId) ?? create();
+      return { ...inspection, describe: async () => (await browser).describe(input) };
     },
     async call(name, input, context) {
       if (!tools.some((tool) => tool.name === name)) throw new Error(`没有名为 ${name} 的工具。`);

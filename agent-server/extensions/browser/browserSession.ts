@@ -1,9 +1,11 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { dataRoot } from '../../config/dataRoot.ts';
 import { extensionKey, extensionName } from '../../config/records.ts';
 import type {
   ConfigStore,
+  Description,
   ExtensionRecord,
   JsonObject,
   ToolCallContext,
@@ -21,11 +23,9 @@ import {
   textOf,
 } from './outcomes.ts';
 import type { Playwright } from './playwright.ts';
+import { compare, KEEPS_CHANGING, requireMarks, type Sight, sightOf, tell } from './question.ts';
 import {
-  findElement,
-  isEmbedded,
-  isGone,
-  isSameButNumbers,
+  isMark,
   type Look,
   readEvents,
   readSnapshot,
@@ -40,6 +40,11 @@ const WITHOUT_PROFILE = '另一个任务正在使用浏览器，所以这里另�
 
 /** So long a question waits to hear which page is open, and what is on it. */
 const LOOK_LIMIT_MS = 2_000;
+/** An allowed call would wait for a busy page itself, and a second question costs the user more. */
+const SECOND_LOOK_LIMIT_MS = 10_000;
+
+/** Prices and the like change at least this often. */
+const CHANGE_MS = 1_000;
 
 /** Pages offer no tools of their own, and what they say is not written down after each step. */
 const OWN_ARGUMENTS = [
@@ -73,8 +78,10 @@ export class BrowserSession {
   #turn: AbortSignal | undefined;
   /** The browser tells each event once. What a question has heard is still news for the model. */
   readonly #events: string[] = [];
-  /** What the user has read beside each call. */
-  readonly #told = new WeakMap<JsonObject, string>();
+  /** What the model has read just before, and nothing once it has acted. */
+  #read: Look = {};
+  /** Goes on when nobody waits for it any more. */
+  #reading: Promise<string> | undefined;
 
   constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
     this.#playwright = playwright;
@@ -102,6 +109,8 @@ export class BrowserSession {
       await this.close();
       return failure(explainMissingBrowser(args));
     }
+    const isRead = name.endsWith('__browser_snapshot') && !outcome.failed;
+    this.#read = isRead ? readSnapshot(textOf(outcome)) : {};
     const whole = await completed(outcome, name, input, context.workingDir);
     const notes = [...(isFirst && !hasProfile ? [WITHOUT_PROFILE] : []), ...this.#events.splice(0)];
     return withNotes(whole, ...notes);
@@ -111,48 +120,60 @@ export class BrowserSession {
    * Tells where and on what a call would act. The model says so in words of its own, which a page may
    * have given it. Fails when a mark leads nowhere any more, as the call would.
    */
-  async describe(input: JsonObject): Promise<string> {
-    const { page, tree, dialog } = await this.#look().catch((): Look => ({}));
-    const elements = targetsOf(input).map((target) => {
-      const found = tree && findElement(tree, target);
-      if (found) return `${target} 是${found}`;
-      if (tree && isGone(tree, target)) {
-        throw new Error(
-          `网页上已经没有 ${target} 这个元素，请重新读取网页。如果它的文字一直在变，请用 CSS 选择器指定它。`,
-        );
-      }
-      return `${target} 指的是哪个元素，没有核对过`;
-    });
-    const embedded = targetsOf(input)
-      .filter((target) => isEmbedded(target, tree))
-      .map((target) => `${target} 在嵌入的网页中，它属于哪个网站，没有核对过`);
-    const place = page ? `当前网页：${page}` : '当前是哪个网页，没有核对过';
-    const dialogs = dialog ? [`打开的对话框：${dialog}`] : [];
-    const text = [place, ...dialogs, ...elements, ...embedded].join('\n');
-    const told = this.#told.get(input);
-    // A countdown goes on while the user reads: that is no other question.
-    if (told && isSameButNumbers(told, text)) return told;
-    this.#told.set(input, text);
-    return text;
+  async describe(input: JsonObject): Promise<Description> {
+    const look = await this.#look(targetsOf(input).some(isMark), LOOK_LIMIT_MS);
+    requireMarks(look, input);
+    const sight = sightOf(look, input);
+    const isChanging =
+      compare(sightOf(this.#read, input), { ...sight, dialog: undefined }) === 'changed';
+    const question = this.#question(input, sight, isChanging);
+    if (!isChanging) return question;
+    // Nobody is asked about a text that never stands still.
+    await sleep(CHANGE_MS);
+    return question.renew();
   }
 
-  /** Each tab has marks of its own, which are alike: what the model has read may be another one's. */
-  async #look(): Promise<Look> {
-    const started = await this.#started;
+  /** `hasChanged`: since the model has read the page, or since the user was first asked. */
+  #question(input: JsonObject, asked: Sight, hasChanged: boolean): Description {
+    const question: Description = {
+      text: tell(asked),
+      renew: async () => {
+        // What nobody waits for any more keeps the page busy, and the call itself would wait as well.
+        await this.#reading;
+        const hasNames = asked.elements.some(({ found }) => found !== undefined);
+        const look = await this.#look(hasNames, SECOND_LOOK_LIMIT_MS);
+        requireMarks(look, input);
+        const now = sightOf(look, input);
+        const change = compare(asked, now);
+        if (change === 'same') return question;
+        if (change === 'changed' && hasChanged) throw new Error(KEEPS_CHANGING);
+        return this.#question(input, now, hasChanged || change === 'changed');
+      },
+    };
+    return question;
+  }
+
+  /**
+   * Each tab has marks of its own, which are alike: what the model has read may be another one's. The
+   * tabs come first: a large page takes long to read, and answers nothing meanwhile.
+   */
+  async #look(withTree: boolean, limitMs: number): Promise<Look> {
+    const started = await this.#started?.catch(() => undefined);
     if (!started) return {};
-    const signal = AbortSignal.timeout(LOOK_LIMIT_MS);
+    const late = sleep(limitMs, '', { ref: false });
+    const { signal } = new AbortController();
     const context = { sessionId: '', workingDir: '', signal, notify: () => {} };
     const ask = async (tool: string, input: JsonObject) => {
       const name = `${extensionName(this.#record)}__${tool}`;
       const outcome = await started.source.call(name, input, context);
       this.#events.push(...readEvents(textOf(outcome)));
-      return outcome;
+      return outcome.failed ? '' : textOf(outcome);
     };
-    // A large page takes too long to read, and an open dialog or file chooser keeps it from being read.
-    const tabs = ask('browser_tabs', { action: 'list' });
-    const snapshot = await ask('browser_snapshot', {});
-    const seen = snapshot.failed ? {} : readSnapshot(textOf(snapshot));
-    return { ...readTabs(textOf(await tabs)), ...seen };
+    const tabs = readTabs(await Promise.race([ask('browser_tabs', { action: 'list' }), late]));
+    if (tabs.page && !withTree) return tabs;
+    // All calls of an answer ask at once. An open dialog or file chooser keeps the page from being read.
+    this.#reading ??= ask('browser_snapshot', {}).finally(() => (this.#reading = undefined));
+    return { ...tabs, ...readSnapshot(await Promise.race([this.#reading, late])) };
   }
 
   #start(context: ToolCallContext, wantsProfile: boolean): Promise<Started> {

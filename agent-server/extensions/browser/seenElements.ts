@@ -64,7 +64,8 @@ export function readTabs(text: string): Look {
   const [, dialog] = OPEN_DIALOG.exec(text) ?? [];
   return {
     ...(more === undefined && siteOf(address?.split(')')[0])),
-    ...(dialog && { dialog }),
+    // In several lines it could speak in the place of the question that names it.
+    ...(dialog && { dialog: dialog.replaceAll(/\s+/g, ' ') }),
   };
 }
 
@@ -91,37 +92,51 @@ export function findElement(snapshot: string, target: string): string | undefine
   }
 }
 
-/** Whether a call would meet a page within the page, which may be of any site. */
-export function isEmbedded(target: string, snapshot = ''): boolean {
-  return /^f\d/.test(target) || /(?:^ ?|- )iframe\b/.test(findElement(snapshot, target) ?? '');
+/** Anything else that a call names is a selector. */
+const MARK = /^(?:f(\d+))?e\d+$/;
+
+export const isMark = (target: string) => MARK.test(target);
+
+/** Each page that a tab opens has a number, and each page within it a higher one. */
+const pageOf = (mark: string) => Number(MARK.exec(mark)?.[1] ?? 0);
+
+/** The number of the page itself, to which the first mark always belongs. */
+function outerPage(snapshot: string): number {
+  const first = snapshot.split('\n').find((line) => ELEMENT.test(line));
+  return first === undefined ? Infinity : pageOf(ELEMENT.exec(first)?.[4] ?? '');
 }
 
-/** Whether a mark of the page itself, not of a frame in it, leads nowhere. */
+/** Whether a call would meet a page within the page, which may be of any site. */
+export function isEmbedded(snapshot: string, target: string): boolean {
+  return (
+    (isMark(target) && pageOf(target) !== outerPage(snapshot)) ||
+    /(?:^ ?|- )iframe\b/.test(findElement(snapshot, target) ?? '')
+  );
+}
+
+/** Whether a mark of the page itself or of an earlier one, not of a frame in it, leads nowhere. */
 export function isGone(snapshot: string, target: string): boolean {
-  return /^e\d+$/.test(target) && !snapshot.includes(`[ref=${target}]`);
+  return (
+    isMark(target) && pageOf(target) <= outerPage(snapshot) && !snapshot.includes(`[ref=${target}]`)
+  );
 }
 
 const MONEY =
   /\p{Sc}|(?<!单)元(?!素)|[圆块万亿币钱]|(?<![a-z])(?:usdt?|cny|rmb|eur|gbp|hkd|jpy|twd)(?![a-z])/iu;
 const TIME = /(?<!\d)\d{1,2}(?:(?::[0-5]\d)+| ?分 ?\d{1,2} ?秒)(?!\d)/g;
 
-/** A line without the numbers that go on by themselves in an element's text. Amounts stay. */
-function withoutCounts(line: string): string {
-  if (!/^\w+ 是/.test(line)) return line;
-  const text = line.replaceAll(TIME, '0');
+/** An element's text without the numbers that go on by themselves. Amounts stay. */
+function withoutCounts(found: string): string {
+  const text = found.replaceAll(TIME, '0');
   if (MONEY.test(text)) return text;
   return text.replaceAll(/\d+(?:[.,\s]\d+)*/g, (number) =>
     number.replaceAll(/\D/g, '').length > 3 ? number : '0',
   );
 }
 
-/** Whether two descriptions differ at most in what counts on, such as the time that is left. */
-export function isSameButNumbers(one: string, other: string): boolean {
-  const [first, second] = [one, other].map((text) =>
-    text.split('\n').map(withoutCounts).join('\n'),
-  );
-  return first === second;
-}
+/** Whether an element differs at most in what counts on, such as the time that is left. */
+export const isSameButNumbers = (one: string, other: string) =>
+  withoutCounts(one) === withoutCounts(other);
 
 /** All that a call would act on, in the words of the browser's tools. */
 export function targetsOf({ target, startTarget, endTarget, fields }: JsonObject): string[] {

@@ -1,0 +1,69 @@
+/** What the user reads of a call in the browser, and when a change of the page is a new question. */
+import type { JsonObject } from '../../contracts.ts';
+import {
+  findElement,
+  isEmbedded,
+  isGone,
+  isSameButNumbers,
+  type Look,
+  targetsOf,
+} from './seenElements.ts';
+
+const ADVICE =
+  '请重新读取网页。如果这个元素的文字一直在变，请用其中不变的文字或 CSS 选择器来指定它，例如 text=沪深300。';
+export const KEEPS_CHANGING = `要操作的地方一直在变，没有执行。${ADVICE}`;
+
+/** Where and on what a call would act. What nobody could check is undefined. */
+export interface Sight {
+  page: string | undefined;
+  dialog: string | undefined;
+  elements: readonly { target: string; found: string | undefined; isEmbedded: boolean }[];
+}
+
+export function requireMarks({ tree }: Look, input: JsonObject): void {
+  const gone = targetsOf(input).find((target) => tree && isGone(tree, target));
+  if (gone) throw new Error(`网页上已经没有 ${gone} 这个元素。${ADVICE}`);
+}
+
+export function sightOf({ page, tree, dialog }: Look, input: JsonObject): Sight {
+  const elements = targetsOf(input).map((target) => ({
+    target,
+    found: tree && findElement(tree, target),
+    isEmbedded: tree !== undefined && isEmbedded(tree, target),
+  }));
+  return { page, dialog, elements };
+}
+
+export function tell({ page, dialog, elements }: Sight): string {
+  return [
+    page ? `当前网页：${page}` : '当前是哪个网页，没有核对过',
+    ...(dialog ? [`打开的对话框：${dialog}`] : []),
+    ...elements.map(({ target, found }) =>
+      found ? `${target} 是${found}` : `${target} 指的是哪个元素，没有核对过`,
+    ),
+    ...elements
+      .filter((element) => element.isEmbedded)
+      .map(({ target }) => `${target} 在嵌入的网页中，它属于哪个网站，没有核对过`),
+  ].join('\n');
+}
+
+/**
+ * What has come of a sight that the user has allowed. What was not checked then covers whatever is
+ * found now. What was named and is out of sight now may have become anything.
+ */
+export function compare(allowed: Sight, now: Sight): 'same' | 'unseen' | 'changed' {
+  const elements = allowed.elements.flatMap(({ found }, index) =>
+    found === undefined ? [] : [{ found, current: now.elements[index]?.found }],
+  );
+  const isOther =
+    (now.dialog !== undefined && now.dialog !== allowed.dialog) ||
+    (allowed.page !== undefined && now.page !== undefined && now.page !== allowed.page) ||
+    elements.some(
+      ({ found, current }) => current !== undefined && !isSameButNumbers(found, current),
+    );
+  if (isOther) return 'changed';
+  const isUnseen =
+    (allowed.page !== undefined && now.page === undefined) ||
+    elements.some(({ current }) => current === undefined);
+  return isUnseen ? 'unseen' : 'same';
+}
