@@ -216,7 +216,6 @@ export interface ToolCallContext {
   askForm?(message: string, schema: JsonObject, requester: string): Promise<JsonObject | null>;
 }
 
-/** What a call would do that its arguments do not show. */
 /** What a question says of the place where a call acts, which may change while the user reads. */
 export interface Description {
   text: string;
@@ -227,12 +226,13 @@ export interface Description {
   renew: () => Promise<Description>;
 }
 
+/** What a call would do that its arguments do not show. */
 export interface CallInspection {
   /** For the user who is asked about the call. */
   warning?: string;
   /** Tells the user more, which takes too long to find out for a call that nobody is asked about. */
   describe?: () => Promise<Description>;
-  /** Later calls of the same answer act in another place, which can be described only behind this one. */
+  /** Later calls of the same answer act in another place, which is known only behind this one. */
   leadsElsewhere?: true;
   /** This call changes nothing, although the tool is not marked so: another may depend on it. */
   onlyReads?: true;

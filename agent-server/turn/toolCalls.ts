@@ -78,6 +78,15 @@ function mustWait(call: ToolCall, earlier: ToolCall, readsOnly: (call: ToolCall)
   );
 }
 
+type Look = PromiseSettledResult<Inspected>;
+
+/** What a call acts on may come only with an earlier one, such as a change of the tab. */
+function needsEarlierCall(look: Look | undefined, earlier: readonly Look[]): boolean {
+  if (look?.status !== 'fulfilled') return earlier.length > 0;
+  const leads = (one: Look) => one.status === 'fulfilled' && one.value.leadsElsewhere === true;
+  return look.value.description !== undefined && earlier.some(leads);
+}
+
 /** Runs the calls of one answer; their results form one message, in the order they came in. */
 export async function runToolCalls(
   turn: ToolTurn,
@@ -98,50 +107,55 @@ export async function runToolCalls(
     return tool?.readOnly === true || tool?.saysReadOnly === true;
   };
   const running: Promise<void>[] = [];
-  const looks = calls.map((call) => ({ call, look: inspectCall(turn, call) }));
+  const inspections = calls.map((call) => ({ call, inspection: inspectCall(turn, call) }));
   // However long each takes, the questions come in the order of the calls.
-  const looked = await Promise.allSettled(looks.map(({ look }) => look));
-  const seen = looked.map((one) => (one.status === 'fulfilled' ? one.value : undefined));
-  for (const [index, { call, look }] of looks.entries()) {
-    const isBefore = looks.map((one, at) => at < index && mustWait(call, one.call, readsOnly));
-    const before = Promise.allSettled(running.filter((_, at) => isBefore[at]));
-    // What this call acts on may come only with an earlier one, such as a change of the tab.
-    const isEarly = seen[index]
-      ? seen[index].description && seen.some((one, at) => isBefore[at] && one?.leadsElsewhere)
-      : isBefore.includes(true);
-    const inspect = () => (isEarly ? before.then(() => inspectCall(turn, call)) : look);
+  const inspected = await Promise.allSettled(inspections.map(({ inspection }) => inspection));
+  for (const [index, { call, inspection }] of inspections.entries()) {
+    const isBefore = calls.map((earlier, at) => at < index && mustWait(call, earlier, readsOnly));
+    const before = running.filter((_, at) => isBefore[at]);
+    const isTooEarly = needsEarlierCall(
+      inspected[index],
+      inspected.filter((_, at) => isBefore[at]),
+    );
+    const inspectInTime = async () => {
+      if (!isTooEarly) return inspection;
+      await Promise.allSettled(before);
+      return inspectCall(turn, call);
+    };
     const record = toolCallRecord(answer, call);
     running.push(
-      runToolCall(turn, call, record, inspect, before).then(async (outcome) => {
-        if (results.parts.length === 0) results.created = nowInSeconds();
-        const { id: callId, name, extension, title, kind } = call;
-        const appResource = tools.get(call.name)?.appResource;
-        const result = {
-          name,
-          extension,
-          title,
-          kind,
-          type: 'tool_result' as const,
-          callId,
-          content: outcome.content,
-          failed: outcome.failed,
-          ...(outcome.notRun && { notRun: outcome.notRun }),
-          ...((outcome.refused || (outcome.failed && turn.run.signal.aborted)) && {
-            stopped: true as const,
-          }),
-          ...(outcome.structured && { structured: outcome.structured }),
-          ...(outcome.forModel && { forModel: outcome.forModel }),
-          ...(outcome.meta && { meta: outcome.meta }),
-          ...(appResource && { appResource }),
-          ...(outcome.subagent && { subagentId: outcome.subagent.id }),
-        };
-        results.parts.push(result);
-        life.send(toolEnd(results, result));
-        store.saveMessage(session.id, results);
-        if (!outcome.subagent) return;
-        result.content = await outcome.subagent.report;
-        store.saveMessage(session.id, results);
-      }),
+      runToolCall(turn, call, record, inspectInTime, Promise.allSettled(before)).then(
+        async (outcome) => {
+          if (results.parts.length === 0) results.created = nowInSeconds();
+          const { id: callId, name, extension, title, kind } = call;
+          const appResource = tools.get(call.name)?.appResource;
+          const result = {
+            name,
+            extension,
+            title,
+            kind,
+            type: 'tool_result' as const,
+            callId,
+            content: outcome.content,
+            failed: outcome.failed,
+            ...(outcome.notRun && { notRun: outcome.notRun }),
+            ...((outcome.refused || (outcome.failed && turn.run.signal.aborted)) && {
+              stopped: true as const,
+            }),
+            ...(outcome.structured && { structured: outcome.structured }),
+            ...(outcome.forModel && { forModel: outcome.forModel }),
+            ...(outcome.meta && { meta: outcome.meta }),
+            ...(appResource && { appResource }),
+            ...(outcome.subagent && { subagentId: outcome.subagent.id }),
+          };
+          results.parts.push(result);
+          life.send(toolEnd(results, result));
+          store.saveMessage(session.id, results);
+          if (!outcome.subagent) return;
+          result.content = await outcome.subagent.report;
+          store.saveMessage(session.id, results);
+        },
+      ),
     );
   }
   await Promise.all(running);

@@ -172,10 +172,11 @@ test('a page that counts on is asked about once, and the model hears of a downlo
   const { content } = await chat.call('browser_click', input);
   expect(JSON.stringify(content)).toContain('Downloaded file a.csv to');
 
+  await inPage(chat, "show('付款 ')");
+  const second = await first?.renew();
+  expect(second?.text).toContain('付款 ');
   // Amounts are no counts. Nobody could ever allow such a click: the model has to name it otherwise.
   await inPage(chat, "show('付款 ¥')");
-  const second = await first?.renew();
-  expect(second?.text).toContain('付款 ¥');
   await expect(second?.renew()).rejects.toThrow('text=');
   await questionAbout(chat, 'browser_click', { target: 'text=付款' }).toMatch(
     /text=付款 .*没有核对过$/,

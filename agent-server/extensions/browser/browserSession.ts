@@ -40,7 +40,7 @@ const WITHOUT_PROFILE = '另一个任务正在使用浏览器，所以这里另�
 
 /** So long a question waits to hear which page is open, and what is on it. */
 const LOOK_LIMIT_MS = 2_000;
-/** An allowed call would wait for a busy page itself, and a second question costs the user more. */
+/** Behind the question it may take longer: the call itself would wait for a busy page as well. */
 const SECOND_LOOK_LIMIT_MS = 10_000;
 
 /** Prices and the like change at least this often. */
@@ -80,7 +80,7 @@ export class BrowserSession {
   readonly #events: string[] = [];
   /** What the model has read just before, and nothing once it has acted. */
   #read: Look = {};
-  /** Goes on when nobody waits for it any more. */
+  /** Of a large page it goes on when nobody waits for it any more. */
   #reading: Promise<string> | undefined;
 
   constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
@@ -127,10 +127,7 @@ export class BrowserSession {
     const isChanging =
       compare(sightOf(this.#read, input), { ...sight, dialog: undefined }) === 'changed';
     const question = this.#question(input, sight, isChanging);
-    if (!isChanging) return question;
-    // Nobody is asked about a text that never stands still.
-    await sleep(CHANGE_MS);
-    return question.renew();
+    return isChanging ? renewSoon(question) : question;
   }
 
   /** `hasChanged`: since the model has read the page, or since the user was first asked. */
@@ -138,7 +135,7 @@ export class BrowserSession {
     const question: Description = {
       text: tell(asked),
       renew: async () => {
-        // What nobody waits for any more keeps the page busy, and the call itself would wait as well.
+        // A page that is still being read answers nothing: the call itself would wait as well.
         await this.#reading;
         const hasNames = asked.elements.some(({ found }) => found !== undefined);
         const look = await this.#look(hasNames, SECOND_LOOK_LIMIT_MS);
@@ -147,7 +144,8 @@ export class BrowserSession {
         const change = compare(asked, now);
         if (change === 'same') return question;
         if (change === 'changed' && hasChanged) throw new Error(KEEPS_CHANGING);
-        return this.#question(input, now, hasChanged || change === 'changed');
+        const next = this.#question(input, now, hasChanged || change === 'changed');
+        return change === 'changed' ? renewSoon(next) : next;
       },
     };
     return question;
@@ -171,7 +169,7 @@ export class BrowserSession {
     };
     const tabs = readTabs(await Promise.race([ask('browser_tabs', { action: 'list' }), late]));
     if (tabs.page && !withTree) return tabs;
-    // All calls of an answer ask at once. An open dialog or file chooser keeps the page from being read.
+    // The calls of an answer ask all at once. An open dialog or file chooser hides the page.
     this.#reading ??= ask('browser_snapshot', {}).finally(() => (this.#reading = undefined));
     return { ...tabs, ...readSnapshot(await Promise.race([this.#reading, late])) };
   }
@@ -237,6 +235,12 @@ export class BrowserSession {
       if (!this.#started && holders.get(key) === this) holders.delete(key);
     }
   }
+}
+
+/** Nobody is asked about a text that never stands still. */
+async function renewSoon(question: Description): Promise<Description> {
+  await sleep(CHANGE_MS);
+  return question.renew();
 }
 
 function withNotes(outcome: ToolOutcome, ...notes: string[]): ToolOutcome {
