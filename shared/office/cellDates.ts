@@ -1,10 +1,9 @@
 import type { Document } from '@xmldom/xmldom';
+import { NO_PLACES } from './formatPlaces.ts';
 import { xmlElements } from './xmlParts.ts';
 
 /** Formats without a text of their own: 14 to 22, 27 to 36, 45, 47, and 50 to 58 show dates or times. */
 const BUILT_IN_DATE = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;
-/** What a format says besides its places: texts, colours, conditions, padding and escaped characters. */
-const NO_PLACES = /"[^"]*"|\[[^\]]*\]|[\\_*]./g;
 /** Hours, minutes or seconds that go on counting past a day. */
 const DURATION = /\[(?:h+|m+|s+)\]/i;
 

@@ -38,7 +38,7 @@ import { spellStruck, STRUCK } from './struckText.ts';
 const MOST_SHEETS = 30;
 const GENERAL = 'General';
 /** Stands where a formula has no result and none can be found. */
-const NOT_CALCULATED = '未计算';
+export const NOT_CALCULATED = '未计算';
 const TOO_LONG = '提取文本过长，请拆分后再导入。';
 
 export interface SheetReading {

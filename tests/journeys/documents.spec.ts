@@ -47,7 +47,8 @@ test('a letter, a workbook and slides are corrected in place', async () => {
 
   const saveWorkbook = await startEditing('margins.xlsx', await officeFile('xlsx'));
   await expect(field('C2')).toHaveValue('2025-09-15');
-  await expect(field('C2')).not.toBeEditable();
+  await field('C2').fill('2025-10-01');
+  await expect(field('D4')).not.toBeEditable();
   await field('A2').press('Control+End');
   await field('A2').pressSequentially('!');
   await press('下一页');
@@ -58,6 +59,7 @@ test('a letter, a workbook and slides are corrected in place', async () => {
     'xl/worksheets/sheet2.xml',
   ]);
   expect(await shown('二楼!').textContent()).toBe('徐汇店\n二楼!');
+  await expect(shown('2025-10-01')).toBeVisible();
 
   const saveSlides = await startEditing('review.pptx', await officeFile('pptx'));
   await panel().getByRole('combobox', { name: '选择页面' }).click();

@@ -208,7 +208,7 @@ test('cells are set by the places that reading shows, and the totals follow', as
       sheet: name,
       cells: Object.entries(values).map(([cell, value]) => ({ cell, value })),
     });
-  expect(await set({ B3: 5, C4: 1 })).toMatch(/^!Leave out C4\./);
+  expect(await set({ B3: 5, C3: 1 })).toMatch(/^!Leave out C3\./);
   expect(await set({ 'B3:B4': 5 })).toMatch(/^!B3:B4 is not one cell/);
   expect(await set({ B3: 5 }, 'other')).toContain(`!Set sheet to one of "${sheet}"`);
 
@@ -222,6 +222,52 @@ test('cells are set by the places that reading shows, and the totals follow', as
   expect(await partText(await bytesOf('a.xlsx'), 'xl/workbook.xml')).toContain(
     'fullCalcOnLoad="1"',
   );
+});
+
+test('a row added to a list moves its total down, and a row under a table counts in its totals', async () => {
+  const [rels, types] = ['xl/_rels/workbook.xml.rels', '[Content_Types].xml'];
+  const before = await officeFile('xlsx', {
+    'xl/worksheets/sheet1.xml': (text) =>
+      text.replace(
+        /(?<=<sheetData>).*<\/mergeCells>/s,
+        '<row r="1"><c r="A1" s="6"><v>46357</v></c><c r="B1"><v>5</v></c></row>' +
+          '<row r="2"><c r="A2" t="str"><v>合计</v></c><c r="B2"><f>SUM(B1:B1)</f><v>5</v></c></row>' +
+          '<row r="3"><c r="B3"><f>SUM(Goods[数量])</f><v>12</v></c></row></sheetData>',
+      ),
+    // A cell in this list that holds no formula would make the workbook damaged.
+    'xl/calcChain.xml': '<calcChain><c r="B2" i="1"/><c r="B3"/></calcChain>',
+    [rels]: (text) =>
+      text.replace('</Rel', '<Relationship Id="c" Type="x/calcChain" Target="calcChain.xml"/>$&'),
+    [types]: (text) =>
+      text.replace('</Types', '<Override PartName="/xl/calcChain.xml" ContentType="x"/>$&'),
+  });
+  await put('a.xlsx', before);
+  const set = (sheet: string, values: JsonObject) =>
+    call('set_cells', {
+      path: 'a.xlsx',
+      sheet,
+      cells: Object.entries(values).map(([cell, value]) => ({ cell, value })),
+    });
+  // The total of the table can be worked out, so it counts as no open formula.
+  expect(await set('清单', { A3: '热饮', B3: 30 })).toBe('Edited a.xlsx (2 cells)');
+  expect(await findChangedParts(before, await bytesOf('a.xlsx'))).not.toContain('xl/calcChain.xml');
+  expect(await set('清单', { A4: '合计', B4: '=SUM(B2:B3)' })).toBe('Edited a.xlsx (2 cells)');
+  await set('门店', { A3: '合计', B3: '=SUM(B1:B2)', A2: '2026-12-28', B2: 7 });
+  await set('门店', { A4: "'2026-12-29", B4: '=SUM(Goods[数量])', A5: "'7", B5: '=ZZZ(1)' });
+  const lines = (await read('a.xlsx')).split('\n');
+  expect(lines.slice(2, 7)).toEqual([
+    '| 1 | 2026-12-01 | 5 |',
+    '| 2 | 2026-12-28 | 7 |',
+    '| 3 | 合计 | 12 [=SUM(B1:B2)] |',
+    '| 4 | 2026-12-29 | 42 [=SUM(Goods[数量])] |',
+    '| 5 | 7 | 未计算 [=ZZZ(1)] |',
+  ]);
+  const after = await bytesOf('a.xlsx');
+  expect(await partText(after, 'xl/worksheets/sheet1.xml')).toMatch(
+    /"A4"[^>]*inlineStr.*"A5"[^>]*inlineStr/,
+  );
+  expect(await findChangedParts(before, after)).toContain('xl/calcChain.xml');
+  expect((await partText(after, rels)) + (await partText(after, types))).not.toContain('calcChain');
 });
 
 test('a document that the user has changed is not made anew before it was read', async () => {

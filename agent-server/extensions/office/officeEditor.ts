@@ -64,9 +64,11 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     name: 'set_cells',
     description:
       'Set cells of an Excel workbook, keeping all formatting. A value is a number, text, a ' +
-      'formula ("=SUM(B2:B9)") or null to clear. Cells that hold a formula or a date cannot be ' +
-      'changed. Plain digits become a number unless the cell is formatted as text. If one cell ' +
-      'fails, nothing changes.',
+      'formula ("=SUM(B2:B9)") or null to clear. Plain digits become a number, and "2026-03-01" or ' +
+      '"09:30" a date or a time where the cell or the one above shows such; a leading \' or a cell ' +
+      'formatted as text (@) keeps a text. No row is inserted: to add one to a list, write over its ' +
+      'row of totals, put the totals below, and change formulas that read them. If one cell fails, ' +
+      'nothing changes.',
     input: z.object({
       path: pathOf('xlsx'),
       sheet: z.string().optional().describe('Its name; needed when there are several'),

@@ -1,7 +1,6 @@
 import type { Element } from '@xmldom/xmldom';
 import { parseCellRef } from '../cellRefs.ts';
 import { childElements } from '../xmlParts.ts';
-import { numberTyped } from './amounts.ts';
 import { createLike, preserveSpace } from './xmlWriting.ts';
 
 /** The child numbered `number`; a missing one is made in its place among the others. */
@@ -48,22 +47,33 @@ export function findOrCreateCell(sheetData: Element, reference: string): [Elemen
   return [cell, isNew];
 }
 
-/** The cell keeps its style, whose format has these `marks`. */
-export function writeCell(cell: Element, text: string, marks: string): void {
-  for (const old of [...childElements(cell, 'v'), ...childElements(cell, 'is')]) {
-    cell.removeChild(old);
+/** That of the row right above, if it is stored. */
+export function findCellAbove(cell: Element): Element | undefined {
+  const [row, column] = parseCellRef(cell.getAttribute('r') ?? '');
+  let above = cell.parentNode!.previousSibling;
+  while (above && above.nodeType !== above.ELEMENT_NODE) above = above.previousSibling;
+  if (!above || Number((above as Element).getAttribute('r')) !== row - 1) return undefined;
+  return childElements(above, 'c').find(
+    (other) => parseCellRef(other.getAttribute('r') ?? '')[1] === column,
+  );
+}
+
+/** Puts a formula, a number or a text into the cell, or nothing. It keeps its style. */
+export function writeCell(cell: Element, kind: 'f' | 'v' | 'is', content: string): void {
+  for (const old of childElements(cell)) {
+    if (/^(?:f|v|is)$/.test(old.localName ?? '')) cell.removeChild(old);
   }
-  cell.removeAttribute('t');
-  if (!text) return;
-  const number = numberTyped(text, marks);
-  const value = createLike(cell, number === undefined ? 'is' : 'v');
-  if (number === undefined) {
+  // The last two tell more of what was there.
+  for (const name of ['t', 'cm', 'vm']) cell.removeAttribute(name);
+  if (!content) return;
+  const child = createLike(cell, kind);
+  if (kind === 'is') {
     const inner = createLike(cell, 't');
     preserveSpace(inner);
     // What looks like the number of a character would be read as that character.
-    inner.textContent = text.replace(/_(?=x[\dA-F]{4}_)/gi, '_x005F_');
-    value.appendChild(inner);
+    inner.textContent = content.replace(/_(?=x[\dA-F]{4}_)/gi, '_x005F_');
+    child.appendChild(inner);
     cell.setAttribute('t', 'inlineStr');
-  } else value.textContent = number;
-  cell.insertBefore(value, cell.firstChild);
+  } else child.textContent = content;
+  cell.insertBefore(child, cell.firstChild);
 }

@@ -1,7 +1,7 @@
 /** Changes texts and cells inside an Office file. No document is ever built anew. */
 import type { Document, Element } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
-import { countsFrom1904, findDateStyles, readCellFormats } from '../cellDates.ts';
+import { countsFrom1904 } from '../cellDates.ts';
 import {
   findMainPart,
   type OfficePackage,
@@ -15,7 +15,8 @@ import { readNamedTables } from '../formulas/tableNames.ts';
 import { readSlideLooks } from '../slideLists.ts';
 import { readWord } from '../word/wordReading.ts';
 import { relationshipId, xmlAttributeByLocalName, xmlElements, xmlText } from '../xmlParts.ts';
-import { typedMarks } from './amounts.ts';
+import { dropFormulaOrder } from './formulaOrder.ts';
+import { CellStyles } from './cellStyles.ts';
 import {
   NO_CONTENT,
   NOTHING_TO_EDIT,
@@ -26,10 +27,12 @@ import type { EditPage, Edits, OfficeKind } from './editPage.ts';
 import { readParagraphs } from './paragraphs.ts';
 import { buildSheetModel, type WorkbookTables } from './sheetModel.ts';
 import { askForCalculation, dropStaleResults } from './staleResults.ts';
+import { growTables } from './tableGrowth.ts';
 import { writeXmlPart } from './xmlWriting.ts';
 
 const PRESENTATION = 'ppt/presentation.xml';
 const WORKBOOK = 'xl/workbook.xml';
+const STYLES = 'xl/styles.xml';
 const SHEET_PATH = /^xl\/worksheets\/[\w.-]+\.xml$/;
 
 function writeIfEdited({ zip }: OfficePackage, path: string, document: Document, edits: Edits) {
@@ -92,29 +95,41 @@ async function loadSlides(file: OfficePackage, edits: Edits): Promise<EditPage[]
   return pages;
 }
 
-async function readWorkbookTables(file: OfficePackage, book: Document): Promise<WorkbookTables> {
+async function readWorkbookTables(
+  file: OfficePackage,
+  book: Document,
+  takesFormulas: boolean,
+): Promise<WorkbookTables> {
   const strings = await readXmlPart(file, 'xl/sharedStrings.xml');
   // Old workbooks hold more styles than cells, so these have a budget of their own.
-  const styles = await readXmlPart(withOwnBudget(file), 'xl/styles.xml');
+  const styles = await readXmlPart(withOwnBudget(file), STYLES);
   return {
     strings: strings ? xmlElements(strings, 'si').map(xmlText) : [],
-    dateStyles: styles ? findDateStyles(styles) : new Set(),
-    typedMarks: styles ? readCellFormats(styles, typedMarks) : new Map(),
+    styles: new CellStyles(styles),
     startsIn1904: countsFrom1904(book),
+    takesFormulas,
   };
 }
 
-async function readTables(file: OfficePackage, path: string, sheet: Document): Promise<Document[]> {
+async function readTables(
+  file: OfficePackage,
+  path: string,
+  sheet: Document,
+): Promise<Map<Document, string>> {
   const parts = await findListedParts(file, path, xmlElements(sheet, 'tablePart'), /./);
-  const tables: Document[] = [];
-  for (const [tablePath] of parts) tables.push(await readRequiredPart(file, tablePath));
+  const tables = new Map<Document, string>();
+  for (const [tablePath] of parts) tables.set(await readRequiredPart(file, tablePath), tablePath);
   return tables;
 }
 
-async function loadSheets(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
+async function loadSheets(
+  file: OfficePackage,
+  edits: Edits,
+  takesFormulas = false,
+): Promise<EditPage[]> {
   const main = await findMainPart(file, WORKBOOK);
   const book = await readRequiredPart(file, main);
-  const shared = await readWorkbookTables(file, book);
+  const shared = await readWorkbookTables(file, book, takesFormulas);
   const entries = xmlElements(book, 'sheet');
   const parts = await findListedParts(file, main, entries, SHEET_PATH);
   const sheets = new Map<string, Document>();
@@ -126,11 +141,21 @@ async function loadSheets(file: OfficePackage, edits: Edits): Promise<EditPage[]
     if (xmlElements(document, 'sheetProtection').length > 0) continue;
     const name = entry.getAttribute('name') ?? '';
     const tables = await readTables(file, path, document);
-    pages.push(buildSheetModel({ document, path, name, tables }, shared, edits));
+    const own = [...tables.keys()];
+    pages.push(buildSheetModel({ document, path, name, tables: own }, shared, edits));
+    if (edits.size === 0) continue;
+    for (const grown of growTables(document, own, (cell) => edits.has(`${path}#${cell}`))) {
+      writeXmlPart(file.zip, tables.get(grown)!, grown);
+    }
   }
   if (edits.size === 0) return pages;
 
   const extras = withOwnBudget(file);
+  if (shared.styles.changed) writeXmlPart(file.zip, STYLES, shared.styles.changed);
+  const replacesFormula = pages.some(({ fields }) =>
+    fields.some(({ id, value, isText }) => !isText && value.startsWith('=') && edits.has(id)),
+  );
+  if (replacesFormula) await dropFormulaOrder(extras, main);
   for (const path of parts.keys()) {
     if (sheets.has(path)) continue;
     // Nobody edits a hidden sheet, so one that cannot be read keeps no edit from being stored.
@@ -154,14 +179,18 @@ async function loadSheets(file: OfficePackage, edits: Edits): Promise<EditPage[]
 
 const loaders = { docx: loadWord, pptx: loadSlides, xlsx: loadSheets };
 
-/** The pages as they were read, and the package with the edits in it. Fails with a text for the user. */
+/**
+ * The pages as they were read, and the package with the edits in it. Fails with a text for the user.
+ * `takesFormulas` is what `WorkbookTables` says of it.
+ */
 export async function loadOfficeDocument(
   bytes: Uint8Array,
   kind: OfficeKind,
   edits: Edits = new Map(),
+  takesFormulas = false,
 ): Promise<{ pages: EditPage[]; zip: JSZip }> {
   const file = await openEditablePackage(bytes);
-  const pages = await loaders[kind](file, edits);
+  const pages = await loaders[kind](file, edits, takesFormulas);
   if (!pages.some((page) => page.grid || page.fields.length > 0)) throw new Error(NOTHING_TO_EDIT);
   return { pages, zip: file.zip };
 }

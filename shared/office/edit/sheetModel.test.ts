@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { findChangedParts, officeFile, partText, sheetFile } from '../../../tests/officeFiles.ts';
 import { extractSheetRows } from '../officeText.ts';
+import { dateTyped } from '../typedDates.ts';
 import { numberTyped } from './amounts.ts';
 import { encodeOfficeDocument, loadOfficeDocument } from './officeDocument.ts';
 
@@ -20,8 +21,8 @@ test('what the cells show and which are locked; hidden and protected sheets are 
   expect(shown).toEqual([
     [
       '门店',
-      '门店|编号|日期|营收|毛利率|徐汇店\n二楼|1001|[2025-09-15]|42.6|0.31|' +
-        '静安店|1002|[2025-09-16]|58.3|0.37|合计|[]|[]|[=SUM(D2:D3)]|',
+      '门店|编号|日期|营收|毛利率|徐汇店\n二楼|1001|2025-09-15|42.6|0.31|' +
+        '静安店|1002|2025-09-16|58.3|0.37|合计|[]|[]|[=SUM(D2:D3)]|',
     ],
     ['清单', '[品名]|[数量]|冷饮|12'],
   ]);
@@ -36,6 +37,9 @@ test.each([
   ['A2', '上\n下', `<c r="A2" s="4" ${inline('上\n下')}`],
   ['A2', '_x000D_', `<c r="A2" s="4" ${inline('_x005F_x000D_')}`],
   ['B2', '1003', `<c r="B2" s="5" ${inline('1003')}`],
+  ['C2', '2025-10-01', '<c r="C2" s="6"><v>45931</v></c>'],
+  ['C2', '2025-10', `<c r="C2" s="6" ${inline('2025-10')}`],
+  ['B2', '2025-10-01', `<c r="B2" s="5" ${inline('2025-10-01')}`],
   ['E6', '0.2', '</row><row r="6"><c r="E6" s="1"><v>0.2</v></c></row></sheetData>'],
   ['G2', '1', '<v>0.31</v></c><c r="G2"><v>1</v></c></row>'],
   ['G9', '1', '<dimension ref="A1:G9"/>'],
@@ -56,6 +60,79 @@ test.each([
   ['5', '@', undefined],
 ])('%s typed into a cell whose format shows %j means %s', (text, marks, number) => {
   expect(numberTyped(text, marks)).toBe(number);
+});
+
+test.each([
+  ['2026-12-01', '-', 46_357],
+  ['2026/12/1', '-', 46_357],
+  ['2026年12月1日', '-:', 46_357],
+  ['2026-12-01 18:00', '-', 46_357.75],
+  ['2026-12-01', ':', undefined],
+  ['2026-12', '-', undefined],
+  ['2026-02-30', '-', undefined],
+  ['3-2', '-', undefined],
+  ['9:00', ':', 0.375],
+  ['下午6:00', ':', 0.75],
+  ['36:00', ':', 1.5],
+  ['9:00', '-', undefined],
+  ['3:2', ':', undefined],
+  ['9:00', '', undefined],
+])('%s typed into a cell whose format shows %j is day %s', (text, marks, day) => {
+  expect(dateTyped(text, marks)).toBe(day);
+});
+
+test('a date or a time below others becomes one, in their format and its own look', async () => {
+  const before = await sheetFile(
+    '<row r="1"><c r="A1" s="6"><v>46357</v></c><c r="B1" s="5"/></row><row r="3"><c r="A3" s="3"/></row>',
+  );
+  const typed = { A3: '2026-12-03', A2: '2026-12-02', B2: '2026-12-02', A5: '2026-12-05' };
+  const edits = new Map(Object.entries(typed).map(([cell, text]) => [`${SHEET}#${cell}`, text]));
+  const after = await encodeOfficeDocument(before, 'xlsx', edits);
+  expect(await partText(after, SHEET)).toContain(
+    `<row r="2"><c r="A2" s="7"><v>46358</v></c><c r="B2" ${inline('2026-12-02')}</row>` +
+      '<row r="3"><c r="A3" s="8"><v>46359</v></c></row>' +
+      `<row r="5"><c r="A5" ${inline('2026-12-05')}</row>`,
+  );
+  const styles = await partText(after, 'xl/styles.xml');
+  expect(styles).toMatch(
+    /<cellXfs count="9">.*numFmtId="167" fontId="4"[^>]*>(?:(?!<xf).)*<\/cellXfs>/s,
+  );
+  // The next row needs no other style.
+  const again = await type(`${SHEET}#A4`, '2026-12-04', after);
+  expect(await findChangedParts(after, again)).toEqual([SHEET]);
+});
+
+test.each([
+  [{ A3: '茶', B3: '5' }, 'A1:B3'],
+  [{ A4: '茶', B4: '5', A3: '水', B3: '=Goods[[#This Row],[数量]]+1' }, 'A1:B4'],
+  [{ A3: '合计', B3: '12' }, 'A1:B2'],
+  [{ A3: '平均', B3: '=AVERAGE(B2:B2)' }, 'A1:B2'],
+  [{ A3: '茶', B3: '=SUM(Goods[数量])' }, 'A1:B2'],
+  [{ A3: '备注：含税' }, 'A1:B2'],
+  [{ A4: '茶', B4: '5' }, 'A1:B2'],
+])('with %j under it, the table reaches over %s', async (typed, range) => {
+  const edits = new Map(Object.entries(typed).map(([cell, text]) => [`${LIST}#${cell}`, text]));
+  const { zip } = await loadOfficeDocument(await officeFile('xlsx'), 'xlsx', edits, true);
+  const table = await zip.file('xl/tables/table1.xml')!.async('string');
+  expect(table.match(/(?<= ref=")[^"]+/g)).toEqual([range, range]);
+});
+
+test('hours that go on past a day are shown and typed as hours', async () => {
+  const before = await officeFile('xlsx', {
+    'xl/styles.xml': (text) => text.replace('yyyy\\-mm\\-dd', '[h]:mm'),
+    [SHEET]: (text) => text.replace('45915', '1.5'),
+  });
+  const { pages } = await loadOfficeDocument(before, 'xlsx');
+  expect(pages[0]!.fields.find(({ id }) => id.endsWith('#C2'))?.value).toBe('36:00');
+  const after = await type(`${SHEET}#C2`, '37:30', before);
+  expect(await partText(after, SHEET)).toContain('<c r="C2" s="6"><v>1.5625</v></c>');
+});
+
+test('where days count from 1904, dates stay as they are', async () => {
+  const before = await officeFile('xlsx', {
+    'xl/workbook.xml': (text) => text.replace(/<workbookPr/, '$& date1904="1"'),
+  });
+  await expect(type(`${SHEET}#C2`, '2025-10-01', before)).rejects.toThrow('无法保存单元格 C2');
 });
 
 test("new cells and rows go between the others, and a row's style goes before the column's", async () => {
@@ -180,7 +257,6 @@ test('a hidden sheet that is too large to be read keeps no edit from being store
 test.each([
   [`${SHEET}#D4`, '1', '公式单元格只读。'],
   [`${SHEET}#B4`, '1', '无法保存单元格 B4'],
-  [`${SHEET}#C2`, '2025-10-01', '无法保存单元格 C2'],
   [`${LIST}#A1`, '名称', '无法保存单元格 A1'],
   [`${SHEET}#XFE1`, '1', '无法保存单元格 XFE1'],
   [`${SHEET}#A1`, 'x'.repeat(32_768), '无法保存单元格 A1'],

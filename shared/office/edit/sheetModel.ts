@@ -1,8 +1,11 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { showDate } from '../cellDates.ts';
+import { showDate, shownTime } from '../cellDates.ts';
 import { columnLetters, LAST_COLUMN, LAST_ROW, parseCellRef } from '../cellRefs.ts';
 import { cellText, childElements, xmlElements, xmlText } from '../xmlParts.ts';
-import { findOrCreateCell, writeCell } from './cellWriting.ts';
+import { dateTyped } from '../typedDates.ts';
+import { numberTyped } from './amounts.ts';
+import type { CellStyles } from './cellStyles.ts';
+import { findCellAbove, findOrCreateCell, writeCell } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
 import { findLockedCells } from './lockedCells.ts';
 
@@ -12,10 +15,10 @@ const EDITABLE_TYPES = new Set(['s', 'inlineStr', 'n', 'str']);
 /** What the cells of all sheets refer to. */
 export interface WorkbookTables {
   readonly strings: readonly string[];
-  readonly dateStyles: ReadonlySet<string>;
-  /** By cell style: what `numberTyped` accepts besides digits. */
-  readonly typedMarks: ReadonlyMap<string, string>;
+  readonly styles: CellStyles;
   readonly startsIn1904: boolean;
+  /** Edits may then replace formulas: "=" begins a new one, "'" what is to stay a text. */
+  readonly takesFormulas: boolean;
 }
 
 export interface Sheet {
@@ -28,23 +31,56 @@ export interface Sheet {
 
 type ReadCell = Pick<EditField, 'value' | 'isText'> & { locked: boolean };
 
-const marksOf = (cell: Element, { typedMarks }: WorkbookTables) =>
-  typedMarks.get(cell.getAttribute('s') ?? '0') ?? '';
+const styleOf = (cell: Element) => cell.getAttribute('s') ?? '0';
+
+/** Neither fills a range nor stands for the cells to which it was filled down. */
+const isPlainFormula = (formula: Element) => {
+  const type = formula.getAttribute('t') || 'normal';
+  return type === 'normal' || (type === 'shared' && !formula.textContent);
+};
 
 function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   const type = cell.getAttribute('t') || 'n';
   const stored = childElements(cell, 'v')[0]?.textContent ?? '';
   const [formula] = childElements(cell, 'f');
-  if (formula) return { value: `=${formula.textContent || stored}`, locked: true };
+  if (formula) {
+    const locked = !(workbook.takesFormulas && isPlainFormula(formula));
+    return { value: `=${formula.textContent || stored}`, locked };
+  }
   if (type === 'inlineStr') return { value: xmlText(cell), locked: false, isText: true };
   if (type === 's') {
     const value = (stored && workbook.strings[Number(stored)]) ?? '';
     return { value, locked: false, isText: true };
   }
-  if (type === 'n' && stored && workbook.dateStyles.has(cell.getAttribute('s') ?? '0')) {
-    return { value: showDate(stored, workbook.startsIn1904), locked: true };
+  const { styles, startsIn1904 } = workbook;
+  const format = styles.formatOf(styleOf(cell));
+  const isDate = styles.showsDate(styleOf(cell)) || (!startsIn1904 && shownTime(format));
+  if (type === 'n' && stored && isDate) {
+    return { value: showDate(stored, startsIn1904, format), locked: startsIn1904 };
   }
   return { value: cellText(stored), locked: !EDITABLE_TYPES.has(type) };
+}
+
+/** A date or a time takes the format of the cell above where its own shows none. */
+function findDate(cell: Element, text: string, { styles }: WorkbookTables): string | undefined {
+  const own = dateTyped(text, styles.marksOf(styleOf(cell)));
+  if (own !== undefined) return String(own);
+  const above = findCellAbove(cell);
+  const style = above && styleOf(above);
+  const date = style && dateTyped(text, styles.marksOf(style));
+  if (!style || date === undefined) return undefined;
+  cell.setAttribute('s', styles.withFormatOf(style, styleOf(cell)));
+  return String(date);
+}
+
+function writeText(cell: Element, text: string, workbook: WorkbookTables): void {
+  if (workbook.takesFormulas && text.startsWith('=')) return writeCell(cell, 'f', text.slice(1));
+  if (workbook.takesFormulas && text.startsWith("'")) return writeCell(cell, 'is', text.slice(1));
+  const marks = workbook.styles.marksOf(styleOf(cell));
+  const takesDates = marks !== '@' && !workbook.startsIn1904;
+  const number =
+    numberTyped(text, marks) ?? (takesDates ? findDate(cell, text, workbook) : undefined);
+  writeCell(cell, number === undefined ? 'is' : 'v', number ?? text);
 }
 
 function listCells(sheetData: Element): Element[] {
@@ -77,7 +113,7 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
     reach(reference);
     const { locked, ...content } = readCell(cell, workbook);
     notStored.delete(reference);
-    const marks = marksOf(cell, workbook);
+    const marks = workbook.styles.marksOf(styleOf(cell));
     return {
       id: prefix + reference,
       ...content,
@@ -88,15 +124,18 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
   for (const reference of notStored)
     fields.push({ id: prefix + reference, value: '', locked: true });
 
-  for (const [id, text] of edits) {
-    if (!id.startsWith(prefix)) continue;
-    const reference = id.slice(prefix.length);
+  const own = Array.from(edits)
+    .filter(([id]) => id.startsWith(prefix))
+    .map(([id, text]) => [id.slice(prefix.length), text] as const);
+  // From the top, since a cell may take the format of the one above.
+  for (const [reference, text] of own.sort(byRow)) {
     const refusal = new Error(`无法保存单元格 ${reference}`);
     if (lockedCells.has(reference) || !fitsSheet(reference, text)) throw refusal;
     const [cell, isNew] = findOrCreateCell(sheetData, reference);
-    if (childElements(cell, 'f').length > 0) throw new Error('公式单元格只读。');
-    if (readCell(cell, workbook).locked) throw refusal;
-    writeCell(cell, text, marksOf(cell, workbook));
+    if (readCell(cell, workbook).locked) {
+      throw childElements(cell, 'f').length > 0 ? new Error('公式单元格只读。') : refusal;
+    }
+    writeText(cell, text, workbook);
     reach(reference);
     if (isNew) dimension?.setAttribute('ref', `A1:${columnLetters(lastColumn)}${lastRow}`);
   }
@@ -105,6 +144,9 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
   const cols = Math.min(LAST_COLUMN, Math.max(8, lastColumn + 2));
   return { name, fields, grid: { rows, cols }, prefix };
 }
+
+const byRow = ([one]: readonly [string, string], [other]: readonly [string, string]) =>
+  parseCellRef(one)[0] - parseCellRef(other)[0];
 
 function fitsSheet(reference: string, text: string): boolean {
   const [row, column] = parseCellRef(reference);

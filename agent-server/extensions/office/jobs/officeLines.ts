@@ -39,12 +39,12 @@ function blockLines(block: PreviewBlock): string[] {
   return [`${'#'.repeat(Math.max(1, heading ?? 1))} ${line}`];
 }
 
+export const readSheets = (bytes: Uint8Array) =>
+  extractSheetRows(bytes, { xmlBytes: XML_BYTES, characters: XML_BYTES, withFormulas: true });
+
 /** The text of a file, with its headings, tables and the places of its cells. */
 export async function officeLines(bytes: Uint8Array, kind: string): Promise<string[]> {
-  if (kind === 'xlsx') {
-    const reading = { xmlBytes: XML_BYTES, characters: XML_BYTES, withFormulas: true };
-    return (await extractSheetRows(bytes, reading)).flatMap(sheetLines);
-  }
+  if (kind === 'xlsx') return (await readSheets(bytes)).flatMap(sheetLines);
   const isWord = kind === 'docx';
   const preview = await openOfficePackage(bytes, isWord ? 'docx' : 'pptx').catch(() => null);
   // What is too long for a preview can still be read as bare text.

@@ -2,7 +2,8 @@ import { findCellPlace } from '../../../../shared/office/cellRefs.ts';
 import type { EditPage } from '../../../../shared/office/edit/editPage.ts';
 import { loadOfficeDocument } from '../../../../shared/office/edit/officeDocument.ts';
 import { storedFormula } from '../../../../shared/office/make/sheets/formulaText.ts';
-import { insertFormulas } from './insertFormulas.ts';
+import { NOT_CALCULATED } from '../../../../shared/office/officeText.ts';
+import { readSheets } from './officeLines.ts';
 import { writable } from './writable.ts';
 
 interface CellChange {
@@ -25,8 +26,9 @@ function checkCells({ fields, prefix }: EditPage, cells: readonly string[]): voi
   const refused = cells.filter((cell) => locked.has(prefix + cell));
   if (refused.length === 0) return;
   throw new Error(
-    `Leave out ${refused.join(', ')}. Formulas, dates, booleans, table headers and cells ` +
-      'covered by a merged one cannot be changed.',
+    `Leave out ${refused.join(', ')}. Array formulas, the first of formulas that were filled down, ` +
+      'booleans, headers and totals of tables, cells covered by a merged one, and dates that count ' +
+      'from 1904 cannot be changed.',
   );
 }
 
@@ -34,32 +36,37 @@ function checkCells({ fields, prefix }: EditPage, cells: readonly string[]): voi
 const inDigits = (number: number) =>
   number.toLocaleString('en', { useGrouping: false, maximumSignificantDigits: 15 });
 
+/** How many formulas are without a result for whoever reads the workbook here. */
+async function countUncalculated(bytes: Uint8Array): Promise<number> {
+  // One that cannot be read can still have been changed.
+  const sheets = await readSheets(bytes).catch(() => []);
+  return sheets
+    .flatMap(({ rows }) => rows.flat())
+    .filter((cell) => cell.startsWith(`${NOT_CALCULATED} [=`)).length;
+}
+
 export async function setCells(
   bytes: Uint8Array,
   sheetName: string | undefined,
   changes: readonly CellChange[],
 ) {
-  const { pages } = await loadOfficeDocument(bytes, 'xlsx');
+  const { pages } = await loadOfficeDocument(bytes, 'xlsx', new Map(), true);
   const sheet = findSheet(pages, sheetName);
-  const { prefix = '' } = sheet;
   const values = new Map(writable(changes).map(({ cell, value }) => [cell, value ?? '']));
   checkCells(sheet, [...values.keys()]);
 
   const edits = new Map<string, string>();
-  const formulas = new Map<string, string>();
   for (const [cell, value] of values) {
     const text = typeof value === 'number' ? inDigits(value) : value;
-    if (text.startsWith('=')) formulas.set(cell, storedFormula(text, cell));
-    edits.set(prefix + cell, formulas.has(cell) ? '' : text.replace(/^'/, ''));
+    const isFormula = text.startsWith('=');
+    edits.set((sheet.prefix ?? '') + cell, isFormula ? `=${storedFormula(text, cell)}` : text);
   }
-  const { zip } = await loadOfficeDocument(bytes, 'xlsx', edits);
-  const hasFormulas =
-    formulas.size > 0 ||
-    pages.some(({ fields }) => fields.some(({ value }) => value.startsWith('=')));
-  const unknown = hasFormulas ? await insertFormulas(zip, pages, { sheet, formulas }) : 0;
+  const { zip } = await loadOfficeDocument(bytes, 'xlsx', edits, true);
+  const changed = await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' });
+  const unknown = await countUncalculated(changed);
   const remark = unknown > 0 ? `; formulas not recalculated until Excel opens it: ${unknown}` : '';
   return {
-    bytes: await zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }),
+    bytes: changed,
     detail: `${values.size === 1 ? '1 cell' : `${values.size} cells`}${remark}`,
   };
 }

@@ -10,6 +10,9 @@ const fields: EditField[] = [
   { id: 's#B2', value: '320' },
   { id: 's#B3', value: '1,280', isText: true },
   { id: 's#B4', value: '=SUM(B2:B3)', locked: true },
+  { id: 's#C1', value: '2025', isText: true },
+  { id: 's#C2', value: '2025-12-01', marks: '-' },
+  { id: 's#C3', value: '2025-12-02', marks: '-' },
 ];
 
 test.each([
@@ -21,6 +24,7 @@ test.each([
   ['s#B3', '1,280', true],
   ['s#B4', '=SUM(B2:B3)', false],
   ['s#A3', '=B2*2', true],
+  ['s#C1', '2025', false],
 ])('%s with %s looks like a number and is none: %s', (id, text, expected) => {
   const columns = findNumberColumns({ name: '', fields, prefix: 's#' });
   const field = fields.find((one) => one.id === id)!;

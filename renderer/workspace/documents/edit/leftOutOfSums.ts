@@ -7,7 +7,11 @@ const AMOUNT = /^[-+]?\s*[¥￥$€£]?\s*[\d.,，]+\s*(?:%|[万亿]?元?)$/;
 export function findNumberColumns({ fields, prefix = '' }: EditPage): ReadonlySet<string> {
   const weights = new Map<string, number>();
   for (const { id, value, isText, locked } of fields) {
-    const isNumber = !isText && value !== '' && (!locked || value.startsWith('='));
+    // Dates and times are no amounts.
+    const isNumber =
+      !isText &&
+      value !== '' &&
+      (value.startsWith('=') || (!locked && !Number.isNaN(Number(value))));
     if (!isNumber && !AMOUNT.test(value)) continue;
     const column = id.slice(prefix.length).replace(/\d+$/, '');
     weights.set(column, (weights.get(column) ?? 0) + (isNumber ? 1 : -1));

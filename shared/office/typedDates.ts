@@ -1,0 +1,23 @@
+import { readNumber } from './formulas/textNumbers.ts';
+
+/** A year, a month and a day; "2026-12" and "3-2" may stand for anything. */
+const FULL_DATE = /^\d{4}(?:([-/])\d{1,2}\1\d{1,2}(?!\d)|年\d{1,2}月\d{1,2}日)/;
+/** With both digits of the minutes; "3:2" is a score. */
+const TIME = /\d:[0-5]\d(?!\d)/;
+/** Spreadsheets count a 29 February 1900, so earlier days would be off by one. */
+const FIRST_SOUND_DAY = 61;
+
+/**
+ * The day, with the time as its fraction, that `text` means in a cell whose format has these
+ * `marks`: "-" where it shows dates, ":" where it shows times.
+ */
+export function dateTyped(text: string, marks: string): number | undefined {
+  const plain = text.trim().replace(/(?<=\d)T(?=\d)/, ' ');
+  const isDate = FULL_DATE.test(plain);
+  const isWanted = (isDate && marks.includes('-')) || (TIME.test(plain) && marks.includes(':'));
+  if (!isWanted) return undefined;
+  const { kind, meanings } = readNumber(plain);
+  const [value, ...others] = meanings;
+  const isSound = isDate ? (value ?? 0) >= FIRST_SOUND_DAY : kind === 'time';
+  return isSound && others.length === 0 ? value : undefined;
+}
