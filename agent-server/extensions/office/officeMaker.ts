@@ -98,9 +98,10 @@ export function openOfficeMaker(limitSeconds: number): ToolSource {
     name: 'create_workbook',
     description:
       'Create an Excel workbook. The headers of `columns` fill row 1, so `rows` start in row 2. ' +
-      'A cell is a number, text, boolean, null, a date ("2026-03-01", "2026-03-01 14:30") or a ' +
-      'formula ("=SUM(B2:B9)"). Give amounts as numbers and totals as formulas. A leading \' ' +
-      'keeps a value text.',
+      'A cell is a number, text, boolean, null, a date ("2026-03-01", "2026-03-01 14:30"), a time ' +
+      '("09:30") or a formula ("=SUM(B2:B9)"). Give amounts as numbers, totals as formulas, and ' +
+      "columns of dates, times and amounts their format. A leading ' or the format @ keeps a " +
+      'value text. Headers are texts, years too: compare YEAR(A2)=VALUE(B$1).',
     input: z.object({ path: pathOf('xlsx'), sheets: z.array(sheet).min(1).max(30), overwrite }),
     readOnly: false,
     inspect: (input, workingDir) => inspectCreation(input, [], workingDir),

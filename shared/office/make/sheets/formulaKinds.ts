@@ -102,6 +102,7 @@ const MOST_READINGS = 30_000_000;
 const cellKinds = {
   date: 'date',
   moment: 'date',
+  time: 'time',
   number: 'number',
   truth: 'none',
   empty: 'none',

@@ -1,6 +1,9 @@
+import { getFormatFromId } from 'numfmt';
 import { expect, test } from 'vitest';
 import { findMisplaced, partText } from '../../../../tests/officeFiles.ts';
+import { readCellFormats } from '../../cellDates.ts';
 import { extractSheetRows } from '../../officeText.ts';
+import { childElements, parseXml, xmlElements } from '../../xmlParts.ts';
 import { makeWorkbook } from './makeWorkbook.ts';
 import type { CellValue } from './sheetCells.ts';
 
@@ -45,6 +48,60 @@ test.each<[CellValue, string | undefined, string, string]>([
   const [sheet] = await extractSheetRows(bytes);
   expect([isText ? 'text' : 'number', sheet!.rows[1]![0]]).toEqual([type, shown]);
   expect(await partText(bytes, 'xl/styles.xml')).not.toContain('"元"');
+});
+
+/** What the second row of the first sheet stores, each with its number format. */
+async function storedRow(bytes: Uint8Array): Promise<string[]> {
+  const formats = readCellFormats(
+    parseXml(await partText(bytes, 'xl/styles.xml'), ''),
+    (id, code) => code ?? getFormatFromId(Number(id)),
+  );
+  const sheet = parseXml(await partText(bytes, 'xl/worksheets/sheet1.xml'), '');
+  return childElements(xmlElements(sheet, 'row')[1]!).map((cell) => {
+    const isText = cell.getAttribute('t') === 's';
+    return `${isText ? 'text' : cell.textContent} ${formats.get(cell.getAttribute('s')!)}`;
+  });
+}
+
+test.each([
+  ['09:00', undefined, '0.375 hh:mm'],
+  ['9:00', undefined, 'text General'],
+  ['9:00', '[h]:mm', '0.375 [h]:mm'],
+  ['37:30', 'h:mm', '1.5625 [h]:mm'],
+  ['09:00', 'yyyy-mm-dd', '0.375 hh:mm'],
+  ['09:00', '@', 'text @'],
+  ['2026-12-01', 'hh:mm', '46357 yyyy-mm-dd'],
+  ['2026/12/1', 'yyyy/m/d', '46357 yyyy/m/d'],
+  ['2026/12/1', undefined, 'text General'],
+  ['2026-12', 'yyyy-mm', 'text General'],
+  ['1,280.00', '#,##0.00', '1280 #,##0.00'],
+  ['¥3,000', '#,##0.00', '3000 #,##0.00'],
+  ['$3,000', '¥#,##0', 'text General'],
+  ['1,280.00', undefined, 'text General'],
+  ['6.4%', '0.0%', '0.064 0.0%'],
+  ['6.4%', '0.0', 'text General'],
+  ['202612280001', '0', 'text General'],
+  ['13800138000', undefined, 'text General'],
+  ['1:50', undefined, 'text General'],
+  ['1.10', undefined, 'text General'],
+  ['3-2', 'yyyy-mm-dd', 'text General'],
+  [null, 'hh:mm', ' hh:mm'],
+  ['', '@', ' @'],
+])('%j in a column of format %j is stored as %j', async (value, format, stored) => {
+  expect((await storedRow(await workbookWith(value, format)))[0]).toBe(stored);
+});
+
+/** Whether "8:55" in the second column is a time hangs on what else is known of that column. */
+test.each<[CellValue[], string]>([
+  [['', '17:30'], '0.371'],
+  [['', '1:120'], 'text'],
+  [['=TIME(9,0,0)<B2', ''], '0.371'],
+  [['=B2<>""', ''], 'text'],
+  [['=COUNTIF(B2:B9,"1:50")', ''], 'text'],
+])('below 8:55, %j makes it %s', async (row, stored) => {
+  const columns = [{ header: 'h' }, { header: 'i' }];
+  const bytes = await makeWorkbook([{ name: 'a', columns, rows: [['', '8:55'], row] }]);
+  expect((await storedRow(bytes))[1]).toMatch(new RegExp(`^${stored}`));
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import writeExcelFile, { type CellObject } from 'write-excel-file/universal';
 import { columnLetters } from '../../cellRefs.ts';
 import { showsDate } from '../../cellDates.ts';
+import { TOTAL } from '../../edit/tableGrowth.ts';
 import { CellError } from '../../formulas/formulaValues.ts';
 import { colours, FONT } from '../design.ts';
 import { sum, textWidth } from '../measure.ts';
@@ -13,7 +14,6 @@ type Results = ReadonlyMap<Cell, FormulaResult>;
 
 const FONT_POINTS = 10;
 const WIDTH = { unknownResult: 14, ofPortraitPage: 90 };
-const TOTAL = /^(?:[合总小共]\s*计|(?:grand |sub)?total)\s*[:：]?$/i;
 const BAD_NAME = /[\\/?*[\]:]|^'|'$|^history$/i;
 
 const types = {
@@ -23,19 +23,16 @@ const types = {
   number: Number,
   date: Number,
   moment: Number,
-  empty: String,
+  time: Number,
+  // The library wants one wherever there is a format.
+  empty: Number,
 } as const;
-const dateFormats: Partial<Record<Cell['kind'], string>> = {
-  date: 'yyyy-mm-dd',
-  moment: 'yyyy-mm-dd hh:mm',
-};
 
 function formatOf(cell: Cell, column: SheetColumn, results: Results): string | undefined {
-  if (cell.kind === 'text' || cell.kind === 'empty')
-    return column.format === '@' ? column.format : undefined;
+  if ('format' in cell) return cell.format;
+  if (cell.kind === 'empty') return column.format;
+  if (cell.kind === 'text') return column.format === '@' ? column.format : undefined;
   if (cell.kind === 'truth') return undefined;
-  const dateFormat = dateFormats[cell.kind];
-  if (dateFormat) return column.format && showsDate(column.format) ? column.format : dateFormat;
   const result = results.get(cell);
   const format = result ? formatOfResult(result, column.format) : column.format;
   const number = result?.value ?? cell.value;
@@ -105,7 +102,8 @@ function layOutSheet({ name, columns }: SheetContent, grid: readonly Cell[][], r
       const format = formatOf(cell, columns[at]!, results);
       return {
         ...look,
-        ...(cell.value !== null && { type: types[cell.kind], value: cell.value }),
+        type: types[cell.kind],
+        ...(cell.value !== null && { value: cell.value }),
         ...(format && { format }),
         height,
         wrap: cell.kind === 'text',
