@@ -60,6 +60,8 @@ export interface InitialMessage {
   readonly images: readonly MessageImage[];
   /** Somebody else may have written it, or a part of it. */
   readonly foreign?: true | undefined;
+  /** It follows the messages of a copied chat. */
+  readonly isNext?: true | undefined;
 }
 
 export interface AppEventDetails {

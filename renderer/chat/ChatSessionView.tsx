@@ -377,7 +377,7 @@ export const ChatSessionView = memo(function ChatSessionView({
       <InitialMessageSender
         sessionId={sessionId}
         session={session}
-        messageCount={messages.length}
+        messages={messages}
         chatState={chatState}
         initialMessage={initialMessage}
         canAutoSubmit={!isReconnecting && !(noAutoSubmit && isEmpty)}

@@ -1,14 +1,15 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { useSearchParams } from 'react-router';
+import { useLocation, useSearchParams } from 'react-router';
 import { appEvents, type InitialMessage, sendAppEvent } from '../agent/appEvents.ts';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
+import type { Message } from '../agent/message.ts';
 import type { Session } from '../agent/session/sessions.ts';
 import type { Submission } from './chatActions.ts';
 
 interface InitialMessageOptions {
   sessionId: string;
   session: Session | undefined;
-  messageCount: number;
+  messages: readonly Message[];
   chatState: ChatState;
   initialMessage: InitialMessage | undefined;
   canAutoSubmit: boolean;
@@ -22,28 +23,34 @@ interface InitialMessageOptions {
 export function useInitialMessage({
   sessionId,
   session,
-  messageCount,
+  messages,
   chatState,
   initialMessage,
   canAutoSubmit,
   handleSubmit,
 }: InitialMessageOptions): void {
   const [query, setQuery] = useSearchParams();
+  const { state } = useLocation();
   const submittedFor = useRef<string>(undefined);
   const isRestart =
     query.get('resumeSessionId') === sessionId && query.get('shouldStartAgent') === 'true';
+  // Sent while the user was elsewhere, it is still in the address that a step back leads to.
+  const message: InitialMessage | undefined =
+    initialMessage ?? (isRestart ? state?.initialMessage : undefined);
   const isReady = session !== undefined && canAutoSubmit && chatState === 'idle';
-  const isFirst = initialMessage && session?.message_count === 0 && messageCount === 0;
+  const isFirst = message && session?.message_count === 0 && messages.length === 0;
   // A copied session shows its earlier messages before the changed one follows them.
-  const isNext = isRestart && (!initialMessage || messageCount > 0);
+  const isNext = message ? message.isNext && messages.length > 0 : isRestart;
   const isDue = isReady && Boolean(isFirst || isNext);
 
   const submit = useEffectEvent(() => {
-    if (submittedFor.current === sessionId) return;
+    const isSent =
+      submittedFor.current === sessionId ||
+      (message?.id !== undefined && messages.some(({ id }) => id === message.id));
     // Without a text the last question is asked again.
-    const isTaken = handleSubmit(initialMessage ?? { msg: '', images: [] });
+    const isTaken = isSent || handleSubmit(message ?? { msg: '', images: [] });
     // The session has just become busy; the message goes when it is idle again.
-    if (initialMessage && !isTaken) return;
+    if (message && !isTaken) return;
     submittedFor.current = sessionId;
     if (isRestart) {
       setQuery(

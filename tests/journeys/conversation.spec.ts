@@ -212,6 +212,36 @@ test('editing or forking a message that waited keeps the answer given in its sec
   await expect(said('等于 6。')).toBeVisible();
 });
 
+test('a forked message goes once, also when another chat is opened at once', async () => {
+  const { page } = application;
+  await openScriptedChat();
+  await send(page, '香蕉');
+  await expect(said('这里是 first-model。')).toBeVisible();
+  await send(page, '苹果');
+  await expect(said('这里是 first-model。')).toHaveCount(2);
+  const address = page.url();
+  await editMessage('苹果', '草莓');
+  await page.keyboard.press('Control+Enter');
+  await page.waitForFunction(
+    (before) => {
+      if (location.href === before) return false;
+      location.href = before;
+      return true;
+    },
+    address,
+    { polling: 1 },
+  );
+  const asked = () => model.questions.filter(({ body }) => body.includes('草莓')).length;
+  await expect.poll(asked).toBe(1);
+  await page.reload();
+  await expect(said('苹果')).toBeVisible();
+  await page.goBack();
+  await expect(said('草莓')).toBeVisible();
+  // Where it had been sent again, the address would ask for that no more.
+  await expect(page).not.toHaveURL(/shouldStartAgent/);
+  expect(asked()).toBe(1);
+});
+
 test('a command shows what it prints while it runs, without its secrets', async () => {
   const { page, folder } = application;
   await openScriptedChat();
