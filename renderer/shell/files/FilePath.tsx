@@ -1,7 +1,8 @@
 import { baseName } from '../../agent/paths.ts';
 import { redactPath } from '../../../shared/secretPatterns.ts';
 import { classes } from '../classes.ts';
-import { FileName } from './FileName.tsx';
+import { inPieces } from '../find/searchHighlighter.ts';
+import { FileName, withEllipsis } from './FileName.tsx';
 
 /** A path on one line. Where it is too long its folders are cut, and of its name only the middle. */
 export function FilePath({ path, className }: { path: string; className?: string }) {
@@ -9,6 +10,7 @@ export function FilePath({ path, className }: { path: string; className?: string
   const name = baseName(shown);
   return (
     <span
+      {...inPieces}
       dir="ltr"
       title={shown}
       // A button that holds it would else be named by its pieces, with blanks between them.
@@ -18,7 +20,7 @@ export function FilePath({ path, className }: { path: string; className?: string
         className,
       )}
     >
-      <span className="truncate">{shown.slice(0, -name.length)}</span>
+      <span className={withEllipsis}>{shown.slice(0, -name.length)}</span>
       <span className="max-w-full shrink-0">
         <FileName name={name} />
       </span>

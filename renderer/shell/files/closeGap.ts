@@ -9,6 +9,7 @@ function closeGap(start: HTMLElement): void {
   if (canvas && letters && start.scrollWidth > start.clientWidth) {
     canvas.font = getComputedStyle(start).font;
     const free = room - canvas.measureText('…').width;
+    gap = free;
     const range = document.createRange();
     range.setStart(letters, 0);
     for (let end = 1; end < letters.textContent!.length; end += 1) {

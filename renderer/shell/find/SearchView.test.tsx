@@ -3,11 +3,17 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { bridge, notify, renderScreen } from '../../../tests/screen.tsx';
 import { MarkdownContent } from '../../chat/markdown/MarkdownContent.tsx';
+import { FilePath } from '../files/FilePath.tsx';
+import { SearchHighlighter } from './searchHighlighter.ts';
 import { SearchView } from './SearchView.tsx';
 
 const field = page.getByRole('textbox');
-const textOf = (range: AbstractRange) =>
-  range.startContainer.nodeValue?.slice(range.startOffset, range.endOffset);
+function textOf({ startContainer, startOffset, endContainer, endOffset }: AbstractRange): string {
+  const range = new Range();
+  range.setStart(startContainer, startOffset);
+  range.setEnd(endContainer, endOffset);
+  return range.toString();
+}
 const marked = () => [...(CSS.highlights.get('ov-find') ?? [])].map(textOf);
 const current = () => [...(CSS.highlights.get('ov-find-current') ?? [])][0];
 
@@ -63,6 +69,50 @@ test('text that arrives is searched too, and one letter searches nothing', async
   await expect.element(page.getByText('1/3')).toBeVisible();
   await userEvent.fill(field, 'n');
   await expect.poll(marked).toEqual([]);
+});
+
+const formatted = `The **net** price of \`20 pears\`, [half](https://a.example) a year
+
+| all | net |
+| --- | --- |
+| 1 | 23 |
+
+First line\\
+second $$\\frac{7}{8}$$
+
+~~~ts
+const net = 1;
+~~~`;
+
+test('text in several pieces is found as it is read', async () => {
+  await renderScreen(
+    <main>
+      <div className="flex">
+        <FilePath path="reports/summary of net.xlsx" />
+        <span>+3</span>
+        <span>+33</span>
+      </div>
+      <MarkdownContent content={formatted} />
+    </main>,
+  );
+  await expect.poll(() => document.querySelector('.hljs-keyword')).toBeTruthy();
+  await expect.poll(() => document.querySelector('.katex')).toBeTruthy();
+  const highlighter = new SearchHighlighter(document.querySelector('main')!, () => undefined);
+  const find = (term: string) => {
+    highlighter.highlight(term, false);
+    return marked();
+  };
+  const whole = [
+    'reports/summary of net.xlsx',
+    'The net price of 20 pears, half a',
+    'const net = 1',
+  ];
+  expect(whole.flatMap(find)).toEqual(whole);
+  // Side by side, in cells, on two lines, in a fraction.
+  expect(['.xlsx+3', '123', 'linesecond', '78'].flatMap(find)).toEqual([]);
+  // Its beginning stands twice before it.
+  expect(find('+33')).toEqual(['+33']);
+  highlighter.destroy();
 });
 
 test('a formula is searched as it is seen', async () => {

@@ -9,6 +9,9 @@ export function isStillGrowing(container: HTMLElement): boolean {
   return container.querySelector('[data-still-growing]') !== null;
 }
 
+/** On an element whose pieces, such as the start and the end of a name, are read as one text. */
+export const inPieces = { 'data-in-pieces': '' };
+
 const SEARCH_AGAIN_MS = 100;
 /** Content that comes into view may turn out higher than it was thought to be. */
 const REVEAL_TRIES = 4;
@@ -33,17 +36,54 @@ function termPattern(term: string, isCaseSensitive: boolean): RegExp {
   return new RegExp(term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), isCaseSensitive ? 'g' : 'gi');
 }
 
+/** Whether a text goes on from one piece to the next, as with a word in bold. */
+function goesOn(piece: Text, next: Text): boolean {
+  const between = new Range();
+  between.setStart(piece, piece.length);
+  between.setEnd(next, 0);
+  const around = between.commonAncestorContainer as Element;
+  if (around.closest('[data-in-pieces]')) return true;
+  // The copy holds each element that begins or ends between them.
+  const isFormatting = !between
+    .cloneContents()
+    .querySelector(':not(a, code, del, em, span, strong)');
+  return isFormatting && around.closest('.ov-markdown, .katex')?.matches('.ov-markdown') === true;
+}
+
 function findMatches(container: HTMLElement, pattern: RegExp): StaticRange[] {
-  const matches: StaticRange[] = [];
+  const pieces: Text[] = [];
+  const starts: number[] = [];
+  let all = '';
   const texts = document.createTreeWalker(container, NodeFilter.SHOW_TEXT);
-  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
-    const found = [...(node.nodeValue ?? '').matchAll(pattern)];
-    if (found.length === 0 || node.parentElement?.closest(skipped)) continue;
-    for (const { index, 0: text } of found) {
-      const place = { startContainer: node, endContainer: node };
-      matches.push(
-        new StaticRange({ ...place, startOffset: index, endOffset: index + text.length }),
-      );
+  while (texts.nextNode()) {
+    const piece = texts.currentNode as Text;
+    pieces.push(piece);
+    starts.push(all.length);
+    all += piece.data;
+  }
+  const matches: StaticRange[] = [];
+  let first = 0;
+  for (let found = pattern.exec(all); found; found = pattern.exec(all)) {
+    const { index } = found;
+    const end = pattern.lastIndex;
+    while (starts[first + 1]! <= index) first += 1;
+    let last = first;
+    while (starts[last + 1]! < end) last += 1;
+    const touched = pieces.slice(first, last + 1);
+    const isOneText =
+      !touched.some((piece) => piece.parentElement?.closest(skipped)) &&
+      touched.every((piece, place) => place === 0 || goesOn(touched[place - 1]!, piece));
+    if (isOneText) {
+      const place = {
+        startContainer: pieces[first]!,
+        startOffset: index - starts[first]!,
+        endContainer: pieces[last]!,
+        endOffset: end - starts[last]!,
+      };
+      matches.push(new StaticRange(place));
+    } else {
+      // One that begins within it may stand in a single text.
+      pattern.lastIndex = index + 1;
     }
   }
   return matches;
@@ -57,8 +97,10 @@ function toRange({ startContainer, startOffset, endContainer, endOffset }: Stati
 }
 
 /** The text may have changed since it was searched. */
-function isStillThere({ endContainer, endOffset }: StaticRange): boolean {
-  return endContainer.isConnected && endOffset <= (endContainer.nodeValue?.length ?? 0);
+function isStillThere({ startContainer, startOffset, endContainer, endOffset }: StaticRange) {
+  const holds = (node: Node, offset: number) =>
+    node.isConnected && offset <= (node.nodeValue?.length ?? 0);
+  return holds(startContainer, startOffset) && holds(endContainer, endOffset);
 }
 
 function* scrollersOf(node: Node): Generator<Element> {

@@ -1,5 +1,6 @@
 import { editorOptions, editorThemeFor } from '../code/editorSetup.ts';
 import { editor } from 'monaco-editor/editor';
+import { redactPath } from '../../../shared/secretPatterns.ts';
 import { splitUnifiedDiff } from '../../agent/activity/turnFileChanges.ts';
 import { languageForFileName } from '../code/codeText.ts';
 
@@ -21,8 +22,6 @@ export function showDiff(
     ...editorOptions,
     theme: editorThemeFor(surface),
     readOnly: true,
-    originalAriaLabel: `${path} 修改前`,
-    modifiedAriaLabel: `${path} 修改后`,
     renderSideBySide: split,
     useInlineViewWhenSpaceIsLimited: false,
     // Each side has little room beside a chat.
@@ -35,6 +34,13 @@ export function showDiff(
     ignoreTrimWhitespace: false,
     hideUnchangedRegions: { enabled: true, minimumLineCount: 5, contextLineCount: 2 },
   });
+  const name = redactPath(path);
+  const labels: editor.IDiffEditorConstructionOptions = {
+    originalAriaLabel: `${name} 修改前`,
+    modifiedAriaLabel: `${name} 修改后`,
+  };
+  // Only a later change of the options names the text areas.
+  view.updateOptions(labels);
   // One that the view made itself would go on comparing after the view has gone, and fail.
   const comparison = view.createViewModel({ original, modified });
   let isClosed = false;
