@@ -238,14 +238,14 @@ function Dock({ isReconnecting, children }: { isReconnecting: boolean; children:
   const { state } = useLocation();
   const isStill = state?.disableAnimation === true;
   return (
-    <div className="ov-dock">
-      <div className="mx-auto w-full max-w-[808px] px-6 pb-4">
+    <div className="ov-dock flex flex-col">
+      <div className="mx-auto flex min-h-0 w-full max-w-[808px] flex-col px-6 pb-4">
         {isReconnecting && (
           <output className="block pb-2 text-xs text-text-warning">
             {formatMessage(baseChatMessages.reconnecting)}
           </output>
         )}
-        <div className={isStill ? undefined : 'ov-fade-in'}>{children}</div>
+        <div className={classes('flex min-h-0 flex-col', !isStill && 'ov-fade-in')}>{children}</div>
       </div>
     </div>
   );
@@ -414,12 +414,16 @@ export const ChatSessionView = memo(function ChatSessionView({
                 onRefresh={stream.refreshSession}
               />
             ) : (
-              // A long question gives way to what is written, and both to some of the conversation.
+              // A long question gives way to what is written, and both to some of the conversation. What
+              // is written gives way to an approval; all buttons stay in the window.
               <ChatCard className="flex flex-col has-data-question-form:max-h-[calc(100vh-10rem)]">
-                <div data-open-question>
+                <div data-open-question className="flex min-h-0 flex-col">
                   <ToolApprovalCard messages={messages} sessionId={sessionId} />
                 </div>
-                <div data-open-question="own" className="flex min-h-0 flex-col">
+                <div
+                  data-open-question="own"
+                  className="flex min-h-0 flex-col has-data-question-form:min-h-[calc-size(max-content,min(size,9rem))] has-data-question-form:shrink-[1e10]"
+                >
                   <OpenQuestion stream={stream} />
                   <AppMessageCard sessionId={sessionId} isBusy={isWorking(chatState)} />
                 </div>

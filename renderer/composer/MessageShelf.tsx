@@ -28,7 +28,7 @@ export function MessageShelf({ sessionId, place, appSkill, focusInput }: Message
   const problem = attachmentProblem(files);
   return (
     // However much waits here, the text and the buttons under it stay in the window.
-    <div className="-mx-1 -mt-2 max-h-[max(8rem,calc(100vh-27rem))] overflow-x-hidden overflow-y-auto px-1 pt-2">
+    <div className="-mx-1 max-h-[max(8rem,calc(100vh-27rem))] overflow-x-hidden overflow-y-auto px-1 pt-2">
       {sessionId !== null && (
         <MessageQueue
           queue={keptQueue(sessionId)}

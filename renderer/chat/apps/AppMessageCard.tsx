@@ -15,7 +15,10 @@ export function AppMessageCard({ sessionId, isBusy }: { sessionId: string; isBus
   );
   if (!request) return null;
   return (
-    <section aria-label="应用消息" className="border-b bg-attention px-3 pt-2.5 pb-2 text-sm">
+    <section
+      aria-label="应用消息"
+      className="flex min-h-0 flex-col border-b bg-attention px-3 pt-2.5 pb-2 text-sm"
+    >
       <header className="flex min-h-6 items-center gap-2">
         <MessageSquareShare
           aria-hidden

@@ -15,12 +15,12 @@ export function ApprovalDetail({ children }: { children: ReactNode }) {
     return () => observer.disconnect();
   }, []);
   return (
-    <div className="mt-1 mb-2.5 ml-6">
+    <div className="mt-1 mb-2.5 ml-6 flex min-h-0 flex-col">
       <div ref={area} className="max-h-[30vh] overflow-y-auto">
         {children}
         <div ref={end} />
       </div>
-      <output className="flex items-center gap-1 text-xs text-text-warning not-empty:mt-1">
+      <output className="flex shrink-0 items-center gap-1 text-xs text-text-warning not-empty:mt-1">
         {hasMore && (
           <>
             <ArrowDown aria-hidden className="size-3 shrink-0" />

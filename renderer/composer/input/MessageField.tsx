@@ -39,13 +39,18 @@ export function MessageField(props: MessageFieldProps) {
   const { isRecording, isTranscribing, hasFailed } = dictation;
   const hint = isRecording ? '' : (placeholder ?? formatMessage(messages.placeholder));
   return (
-    <div className="relative">
+    <div
+      className={classes(
+        'relative flex flex-col',
+        hasFiles ? 'min-h-[52px]' : isHigh ? 'min-h-[90px]' : 'min-h-[76px]',
+      )}
+    >
       <DraftField
         draft={keptDraft(place)}
         readOnly={isRecording || isTalking}
         placeholder={isTalking ? '正在实时语音，结束后可以继续输入' : hint}
         className={classes(
-          !hasFiles && (isHigh ? 'min-h-[90px]' : 'min-h-[76px]'),
+          'grow',
           // The badge would cover the last words.
           (isRecording || isTranscribing || hasFailed) && 'pb-5',
         )}
