@@ -1,11 +1,13 @@
 import { Network } from 'lucide-react';
 import { useState } from 'react';
 import { useLoaded } from '../../lib/useLoaded.ts';
+import { closeForm, useFormEdits } from '../../shell/navigation/unsavedEdits.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { DialogFrame } from '../../shell/ui/DialogFrame.tsx';
 import { LongestText, Textarea } from '../../shell/ui/Input.tsx';
 import { buildDelegationPrompt, findDelegationProblem, taskLines } from './delegationPrompt.ts';
 
+const TASKS = 'sub-agent tasks';
 const LONGEST_TASKS = 4_000;
 const ASK_ONLY = '仅问答模式下无法分配子代理，请先在「模式」里关闭仅问答。';
 
@@ -21,6 +23,7 @@ interface DelegateDialogProps {
 /** Writes the request for sub-agents into the text box; nothing starts before it is sent. */
 export function DelegateDialog({ sessionId, ask, close, insert }: DelegateDialogProps) {
   const [text, setText] = useState('');
+  useFormEdits(TASKS, text.trim() !== '');
   const found = useLoaded(ask ? null : sessionId, findDelegationProblem).value;
   const problem = ask ? ASK_ONLY : found;
   const isReady = sessionId === null || found === '';
@@ -42,7 +45,7 @@ export function DelegateDialog({ sessionId, ask, close, insert }: DelegateDialog
       description="每行填写一项工作，也可以留空，让主智能体拆分你的需求。子代理使用模型会消耗积分。"
       className="sm:max-w-[460px]"
       holdsInput={text !== ''}
-      onClose={close}
+      onClose={() => void closeForm(TASKS, close)}
     >
       {problem ? (
         <p role="alert" className="text-sm text-text-danger">

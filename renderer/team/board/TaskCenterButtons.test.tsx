@@ -34,16 +34,22 @@ test('the drawer says why it cannot open, and tries again', async () => {
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('a task that a new chat takes late does not close the drawer opened since', async () => {
+const pressTask = () => board.getByRole('listitem').getByRole('button').click();
+
+function storeTask(): void {
   const task = { id: 'a', title: '周报', brief: '', role: 'wechat', status: 'review', draft: '' };
   const stored = JSON.stringify([{ ...task, review: '', scheduled: '' }]);
   localStorage.setItem('orvane:employee-workbench:v1:u1', stored);
+}
+
+test('a task that a new chat takes late does not close the drawer opened since', async () => {
+  storeTask();
   const taken = Promise.withResolvers<void>();
   const draft = vi.fn(() => taken.promise);
   bridge.orvaneWorkbenchDraft = draft;
   await renderScreen(<TaskCenterButtons />);
   await button('内容审核').click();
-  await board.getByRole('listitem').getByRole('button').click();
+  await pressTask();
   await button('交给聊天助手').click();
   await expect.element(button('交给聊天助手')).toBeDisabled();
   expect(draft).toHaveBeenCalledWith('lin', expect.stringContaining('"标题": "周报"'), true);
@@ -56,7 +62,11 @@ test('a task that a new chat takes late does not close the drawer opened since',
   await expect.element(board).toBeVisible();
 });
 
-test('what was typed for a new task goes only when the user says so', async () => {
+test.each([
+  ['Escape', () => userEvent.keyboard('{Escape}')],
+  ['another task', pressTask],
+])('what was typed for a new task goes only when the user says so: %s', async (_way, leave) => {
+  storeTask();
   bridge.reportUnsavedEdits = () => undefined;
   await renderScreen(
     <>
@@ -67,13 +77,14 @@ test('what was typed for a new task goes only when the user says so', async () =
   await button('全部历史任务').click();
   await button('新建任务').click();
   const title = page.getByRole('textbox', { name: '任务标题' });
-  await title.fill('周报');
-  await userEvent.keyboard('{Escape}');
+  await title.fill('上新');
+  await button('新建任务').click();
+  await leave();
   await button('继续编辑').click();
-  await expect.element(title).toHaveValue('周报');
-  await userEvent.keyboard('{Escape}');
+  await expect.element(title).toHaveValue('上新');
+  await leave();
   await button('放弃修改').click();
-  await expect.element(board).not.toBeInTheDocument();
+  await expect.element(button('创建任务')).not.toBeInTheDocument();
 });
 
 test('another page asks once before typed credentials and attached files go', async () => {

@@ -1,11 +1,12 @@
 import { Plus } from 'lucide-react';
-import { memo, useMemo, useRef } from 'react';
+import { memo, useCallback, useMemo, useRef } from 'react';
+import { closeForm } from '../../shell/navigation/unsavedEdits.ts';
 import { moveByArrows } from '../../shell/ui/arrowKeys.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { useNearRows } from '../../shell/ui/useNearRows.ts';
 import { expertRoles } from '../../../shared/expertRoles.ts';
 import { NewTaskForm } from './NewTaskForm.tsx';
-import { type ListPage, workbenchPageTitles } from './pages.ts';
+import { type ListPage, NEW_TASK, workbenchPageTitles } from './pages.ts';
 import { tasksOnPage } from './pageTasks.ts';
 import { selectedTask, type TaskBoard, type TaskBoardState } from './taskBoard.ts';
 import { TaskDetail } from './TaskDetail.tsx';
@@ -34,6 +35,10 @@ export function TaskPage({ board, state, page, onStart }: TaskPageProps) {
   const shown = useMemo(() => tasksOnPage(tasks, page), [tasks, page]);
   const task = selectedTask(state);
   const detail = useFocusKeptInside<HTMLElement>();
+  const select = useCallback(
+    (id: string) => void closeForm(NEW_TASK, () => board.select(id)),
+    [board],
+  );
   return (
     <div className="grid h-full grid-cols-[minmax(240px,1fr)_minmax(0,2fr)]">
       <section
@@ -66,7 +71,7 @@ export function TaskPage({ board, state, page, onStart }: TaskPageProps) {
             tasks={shown}
             selectedId={selectedId}
             showsSchedule={page === 'calendar'}
-            select={board.select}
+            select={select}
           />
         )}
       </section>

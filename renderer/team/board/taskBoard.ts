@@ -168,7 +168,8 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
     select: (id: string) => change({ ...nothingOpen, selectedId: id }),
     editTask: (id: string) => goTo('manage', { selectedId: id }),
     askToDelete: (asksToDelete: boolean) => change({ asksToDelete }),
-    openForm: () => change({ newTaskRole: 'director' }),
+    /** One that is open stays, with what is written in it. */
+    openForm: () => change({ newTaskRole: state.get().newTaskRole ?? 'director' }),
     closeForm: () => change({ newTaskRole: undefined }),
 
     unfinishedTask: () => unfinished.get(key),

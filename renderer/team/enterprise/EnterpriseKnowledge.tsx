@@ -21,9 +21,7 @@ import {
   isLocked,
   type KnowledgeScreen,
   type KnowledgeSelection,
-  type KnowledgeState,
   type KnowledgeView,
-  placeOf,
 } from './knowledgeScreen.ts';
 import type { ReportStarter } from './reports/reportDraft.ts';
 import { WeComDocumentsReader } from './weCom/WeComDocumentsReader.tsx';
@@ -65,7 +63,6 @@ function AccountKnowledge({
   useEffect(() => screen.setRequester(request), [screen, request]);
   useEffect(() => screen.open(), [screen]);
   const state = useStore(screen.state);
-  const readerKey = useReaderKey(state);
   const isUnreadable = !state.listing && !isLocked(state);
   return (
     <Tabs
@@ -118,7 +115,8 @@ function AccountKnowledge({
               </Button>
             )}
             <WeComDocumentsReader
-              key={readerKey}
+              // Not with a place that is made for what was read, or that the first list names.
+              key={state.visit}
               request={channelRequest}
               destination={destinationIn(screen, state)}
               channelAccount={channelAccount}
@@ -130,14 +128,6 @@ function AccountKnowledge({
       <KnowledgeDialogs screen={screen} onStartReport={onStartReport} />
     </Tabs>
   );
-}
-
-/** Another place begins anew. The list, which may come late, only names the first one. */
-function useReaderKey(state: KnowledgeState): string {
-  const place = placeOf(state);
-  const [first, setFirst] = useState<string>();
-  if (first === undefined && state.listing) setFirst(place);
-  return first === undefined || first === place ? 'first' : place;
 }
 
 function RereadButton({ screen }: { screen: KnowledgeScreen }) {

@@ -44,6 +44,8 @@ export interface KnowledgeState {
   readonly status: string;
   readonly teamId: string;
   readonly projectId: string;
+  /** Counts the times that the user has gone to another enterprise or project. */
+  readonly visit: number;
   readonly view: KnowledgeView;
   readonly dialog: 'team' | 'project' | 'report' | null;
 }
@@ -106,10 +108,16 @@ export function createKnowledgeScreen(request: WorkbenchRequester, initial?: Kno
     status: '',
     teamId: initial?.team ?? '',
     projectId: initial?.project ?? '',
+    visit: 0,
     view: initial?.view ?? 'files',
     dialog: null,
   });
   const change = (part: Partial<KnowledgeState>) => state.set({ ...state.get(), ...part });
+  const goTo = (place: Partial<KnowledgeState>) => {
+    const before = state.get();
+    change(place);
+    if (placeOf(state.get()) !== placeOf(before)) change({ visit: before.visit + 1 });
+  };
   const askForListing = latestOnly();
   let requester = request;
 
@@ -172,7 +180,9 @@ export function createKnowledgeScreen(request: WorkbenchRequester, initial?: Kno
       : await mutateEnterprise('create', { name }, '企业已创建。');
     const { id } = made as { id: string };
     const selection = teamId ? { teamId, projectId: id } : { teamId: id, projectId: '' };
-    change({ ...selection, view: 'files', dialog: null });
+    // A document of WeCom may wait there for a place to be saved to.
+    const view = state.get().view === 'wecom' ? 'wecom' : 'files';
+    change({ ...selection, view, dialog: null });
   }
 
   return {
@@ -200,8 +210,8 @@ export function createKnowledgeScreen(request: WorkbenchRequester, initial?: Kno
         change({ status: '企业知识库已刷新。' });
       }),
     setStatus: (status: string) => change({ status }),
-    selectTeam: (teamId: string) => change({ teamId, projectId: '' }),
-    selectProject: (projectId: string) => change({ projectId, view: 'files' }),
+    selectTeam: (teamId: string) => goTo({ teamId, projectId: '' }),
+    selectProject: (projectId: string) => goTo({ projectId, view: 'files' }),
     showView: (view: KnowledgeView) => change({ view }),
     openDialog: (dialog: KnowledgeState['dialog']) => change({ dialog, error: '' }),
     closeDialog: () => change({ dialog: null, error: '' }),
