@@ -137,6 +137,8 @@ test('a session is told of the skills in the order of the app, and of none that 
   expect(() => composeAppInstructions(full, skills, ['developer'])).toThrow(
     '请先在技能页面启用「浏览器」',
   );
+  // For questions only.
+  expect(() => composeAppInstructions(full, skills, [])).toThrow('「浏览器」需要工具');
   expect(() => composeAppInstructions(full, [skill('a', 60_000, 'browser'), unread], [])).toThrow(
     '应用和技能的指令过长，请联系管理员精简',
   );

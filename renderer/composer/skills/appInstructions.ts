@@ -129,6 +129,9 @@ const browserExtensions = ['orvane-browser', 'orvane-browser-qq', 'orvane-browse
 function describeSkill(skill: SkillCatalogEntry, enabled: readonly string[]): string {
   const { title } = skill;
   if (skill.kind === 'prompt') return `${title}\n${skill.instructions}`;
+  if (enabled.length === 0) {
+    throw new Error(`「${title}」需要工具。请先在「模式」里关闭仅问答，或在技能页面启用它。`);
+  }
   const names = skill.extension === 'orvane-browser' ? browserExtensions : [skill.extension];
   const extension = enabled.find((name) => names.includes(name));
   if (!extension) throw new Error(`请先在技能页面启用「${title}」`);
