@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { z } from 'zod';
 import type { ComposerAccessPolicy } from '../../agent/decisions/accessMode.ts';
@@ -296,10 +296,13 @@ function tellFailure(error: unknown): void {
   showErrorToast({ title: startFailureTitle(), msg: getErrorMessage(error) });
 }
 
-/** Holds the visit to the screen that goes on; nothing once the screen has gone. */
+/**
+ * Holds the visit to the screen that goes on; nothing once the screen has gone. Known as soon as
+ * another screen stands there: a chat that is ready before its first picture would take its place.
+ */
 function useShownVisit(visit: string): RefObject<string | undefined> {
   const shownVisit = useRef<string>(undefined);
-  useEffect(() => {
+  useLayoutEffect(() => {
     shownVisit.current = visit;
     return () => {
       shownVisit.current = undefined;
