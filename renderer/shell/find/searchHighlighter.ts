@@ -36,18 +36,20 @@ function termPattern(term: string, isCaseSensitive: boolean): RegExp {
   return new RegExp(term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), isCaseSensitive ? 'g' : 'gi');
 }
 
-/** Whether a text goes on from one piece to the next, as with a word in bold. */
+const formatting = 'a, code, del, em, span:not(.katex), strong';
+
+/** Whether a text goes on in the piece that comes next, as with a word in bold. */
 function goesOn(piece: Text, next: Text): boolean {
-  const between = new Range();
-  between.setStart(piece, piece.length);
-  between.setEnd(next, 0);
-  const around = between.commonAncestorContainer as Element;
+  // Without a range: each one would make every later change of the page slower.
+  const between: Element[] = [];
+  let around = piece.parentElement!;
+  for (; !around.contains(next); around = around.parentElement!) between.push(around);
   if (around.closest('[data-in-pieces]')) return true;
-  // The copy holds each element that begins or ends between them.
-  const isFormatting = !between
-    .cloneContents()
-    .querySelector(':not(a, code, del, em, span, strong)');
-  return isFormatting && around.closest('.ov-markdown, .katex')?.matches('.ov-markdown') === true;
+  if (!around.closest('.ov-markdown, .katex')?.matches('.ov-markdown')) return false;
+  const nodes = document.createTreeWalker(around);
+  nodes.currentNode = piece;
+  while (nodes.nextNode() !== next) between.push(nodes.currentNode as Element);
+  return between.every((element) => element.matches(formatting));
 }
 
 function findMatches(container: HTMLElement, pattern: RegExp): StaticRange[] {
