@@ -43,6 +43,7 @@ test.each([
   'root:NEVERSHOWN@tcp(db:3306)',
   'curl -u admin:NEVERSHOWN',
   'export OPENAI_KEY=NEVERSHOWN',
+  'MAP_KEY = "NEVERSHOWN5f2b81c09d7e4a63"',
   'Cookie 里是 JSESSIONID=NEVERSHOWN',
   'AppSecret 为 NEVERSHOWN1',
   '登录密码 是：NEVERSHOWN1',
@@ -60,6 +61,7 @@ test.each([
   '记账凭证：0012 号；联系人邮箱:bob1@example.com',
   '今天的 token 是 12000 个。关键字：营销',
   'primary_key=True，KEY=值，if (env.OPENAI_KEY === undefined)。JSESSIONID 是 Java 的会话编号；session=2024 届',
+  "const STORAGE_KEY = 'notes-v2'; const PAGE_KEY = Symbol('page'); static final String SORT_KEY = \"date\";",
   'AppSecret 为必填，是 32 位字符。AppSecret 是什么？在 2024 年的后台里找。',
 ])('%j is shared as it is', (text) => expect(redactSharedText(text)).toBe(text));
 

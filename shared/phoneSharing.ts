@@ -120,8 +120,12 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
     ),
     '[凭据已隐藏]',
   ],
-  // A variable of the environment. In small letters it is often the key of a table.
-  [/(?<=[A-Z\d])_KEY[^\S\n]*=(?!=).*/g, '[凭据已隐藏]'],
+  // A variable of the environment. In small letters it is often the key of a table, and with blanks
+  // a constant of a program: there a long value with several digits is a secret.
+  [
+    /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=[^\S\n]*["'`]?(?=(?:[\w+/-]*?\d){3})[\w+/-]{24}).*/g,
+    '[凭据已隐藏]',
+  ],
   // Without a colon only what looks like a password: "密码是 abc123", a cell of a table.
   [
     new RegExp(
