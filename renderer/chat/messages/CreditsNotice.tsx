@@ -47,12 +47,12 @@ export function CreditsNotice({ notification, sessionId }: CreditsNoticeProps) {
   const { formatMessage } = useIntl();
   const url = topUpUrlOf(notification.data);
   const current = useSettledSession(sessionId ?? '')?.session?.provider_name ?? '';
-  const provider = notification.data?.provider ?? current;
+  // Older notices name none, and the chat may have another one by now.
+  const provider = notification.data?.provider ?? '';
   const name = useStore(providerNames)[provider] ?? provider;
-  const isCloud = isCloudProvider(provider);
+  const isCloud = isCloudProvider(provider || current);
   const billing = currentBilling(useStore(accountState));
-  // What is bought in the shop goes to the personal account.
-  const isOfTeam = isCloud && Boolean(notification.data?.isOfTeam ?? billing?.teamId);
+  const isOfTeam = isCloud && Boolean(notification.data?.isOfTeam);
   const title =
     (!isCloud && name) ||
     (isOfTeam && '企业额度不可用') ||
@@ -74,7 +74,9 @@ export function CreditsNotice({ notification, sessionId }: CreditsNoticeProps) {
             <ArrowUpRight aria-hidden />
           </Button>
         ) : (
-          isCloud && (
+          // What is bought there goes to the personal account.
+          isCloud &&
+          !billing?.teamId && (
             <Button
               size="xs"
               variant="outline"

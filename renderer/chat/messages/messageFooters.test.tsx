@@ -1,6 +1,8 @@
+import { MemoryRouter } from 'react-router';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { renderScreen } from '../../../tests/screen.tsx';
+import { accountState } from '../../account/panel/accountState.ts';
 import { createNotice, type SystemNotificationPart } from '../../agent/message.ts';
 import { noteProviderName } from '../../agent/providers/providerNames.ts';
 import { CopyMessageButton } from './CopyMessageButton.tsx';
@@ -29,6 +31,25 @@ test.each([
   const notice = createNotice('n', '余额不足。', { provider }).content[0] as SystemNotificationPart;
   await renderScreen(<FailureNotice notification={notice} sessionId={undefined} />);
   await expect.element(page.getByText(title, { exact: true })).toBeVisible();
+});
+
+test.each([
+  ['the user', undefined, null, 'Insufficient Credits', ['Add credits']],
+  ['a company since', undefined, 't1', 'Insufficient Credits', []],
+  ['a company', true, 't1', '企业额度不可用', ['企业管理']],
+])('spent points that %s pays for', async (_payer, isOfTeam, teamId, title, ways) => {
+  const profile = { username: 'lin', balance: 0, billing: { teamId, name: '', blocked: false } };
+  accountState.set({ ...accountState.get(), profile });
+  const credits = { provider: 'custom_orvane_cloud', isOfTeam };
+  const notice = createNotice('n', '余额不足。', credits).content[0] as SystemNotificationPart;
+  const screen = await renderScreen(
+    <MemoryRouter>
+      <FailureNotice notification={notice} sessionId={undefined} />
+    </MemoryRouter>,
+  );
+  await expect.element(page.getByText(title, { exact: true })).toBeVisible();
+  const buttons = screen.getByRole('button').elements();
+  expect(buttons.map(({ textContent }) => textContent)).toEqual(ways);
 });
 
 test('a clipboard that refuses formatting gets the plain text', async () => {
