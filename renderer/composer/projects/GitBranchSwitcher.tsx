@@ -2,6 +2,7 @@ import { GitBranch, Search } from 'lucide-react';
 import { use, useEffect, useState } from 'react';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
+import { createStore, useStore } from '../../lib/store.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { isEnter } from '../../shell/ui/keys.ts';
 import { showErrorToast } from '../../shell/toasts/toasts.ts';
@@ -25,8 +26,14 @@ const messages = defineMessages({
   },
 });
 
-/** The branch of a folder, read again when the user comes back from another program. */
-function useBranch(dir: string) {
+/** Folders whose branch is being switched, also once the menu that began it has closed. */
+const switching = createStore<ReadonlySet<string>>(new Set());
+
+/**
+ * The branch of a folder, read again when it has been switched and when the user comes back from
+ * another program.
+ */
+function useBranch(dir: string, isSwitching: boolean): string | undefined {
   const [branch, setBranch] = useState<string>();
   useEffect(() => {
     const shown = new AbortController();
@@ -37,29 +44,29 @@ function useBranch(dir: string) {
     void read();
     window.addEventListener('focus', () => void read(), { signal: shown.signal });
     return () => shown.abort();
-  }, [dir]);
-  return [branch, setBranch] as const;
+  }, [dir, isSwitching]);
+  return branch;
 }
 
 /** Shows the git branch of a folder and checks out another one; nothing outside a repository. */
 export function GitBranchSwitcher({ dir }: { dir: string }) {
   const { formatMessage } = useIntl();
   const closeMenu = use(addMenuCloseContext);
-  const [branch, setBranch] = useBranch(dir);
   const [isOpen, setOpen] = useState(false);
-  const [isSwitching, setSwitching] = useState(false);
+  const isSwitching = useStore(switching, (folders) => folders.has(dir));
+  const branch = useBranch(dir, isSwitching);
   if (!branch) return null;
 
   async function switchTo(next: string): Promise<void> {
     setOpen(false);
     closeMenu?.();
-    if (next === branch || isSwitching) return;
-    setSwitching(true);
+    if (next === branch || switching.get().has(dir)) return;
+    switching.set(new Set(switching.get()).add(dir));
     const { success, error } = await desktopBridge
       .switchGitBranch(dir, next)
       .catch((reason: unknown) => ({ success: false, error: getErrorMessage(reason) }));
-    setSwitching(false);
-    if (success) return setBranch(next);
+    switching.set(new Set([...switching.get()].filter((folder) => folder !== dir)));
+    if (success) return;
     showErrorToast({
       title: formatMessage(messages.failedToSwitch, { branch: next }),
       msg: error || formatMessage(messages.uncommittedChanges),
