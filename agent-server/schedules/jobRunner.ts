@@ -128,23 +128,29 @@ export class JobRunner {
     const watch = setInterval(() => {
       if (this.#isClosed || !record.isWanted()) this.#sessions.cancel(id);
     }, WATCH_STEP_MS);
-    let isUnpaid = false;
+    // A run by hand says nothing of the payer, but what it completes is no longer unfinished.
+    let isUnpaid = payer === undefined ? undefined : false;
     try {
       const parts = [{ type: 'text' as const, text: recipe ? promptOf(recipe) : '' }];
       const prompt = userMessage(parts, { foreign: true });
       const reason = await this.#sessions.answer(absentUser(), id, prompt, payer);
-      if (reason !== 'cancelled') return { status: 'completed', sessionId: id };
+      if (reason !== 'cancelled') {
+        isUnpaid = false;
+        return { status: 'completed', sessionId: id };
+      }
       // Whoever looks for the result decides whether to run the task again.
       this.#sessions.tell(id, this.#isClosed ? CUT_OFF : '任务已停止。');
       return { status: 'cancelled', sessionId: id };
     } catch (error) {
-      isUnpaid = error instanceof BrokenTurnError && error.cause instanceof AbsentPayerError;
+      if (error instanceof BrokenTurnError && error.cause instanceof AbsentPayerError) {
+        isUnpaid = true;
+      }
       // A broken turn has told it already.
       if (!(error instanceof BrokenTurnError)) this.#sessions.tell(id, messageOf(error));
       throw error;
     } finally {
       clearInterval(watch);
-      if (payer !== undefined) this.#jobs.noteUnpaid(job.id, isUnpaid);
+      if (isUnpaid !== undefined) this.#jobs.noteUnpaid(job.id, isUnpaid);
       // Whoever goes on by hand is asked as in any other chat.
       this.#store.update(id, { mode: await this.#sessions.startingMode() });
       await this.#sessions.close(id);

@@ -229,3 +229,23 @@ test('a task has a payer only as long as its model costs points', async () => {
   await useModel('ollama');
   expect(await paid()).toEqual(['cloud']);
 });
+
+test('a task whose payer was missed is unfinished until a run by hand has done its work', async () => {
+  const { nimbrel } = await openWindow();
+  const set = (key: string, value: string) => nimbrel.configUpsert_unstable({ key, value });
+  const job = async () => (await nimbrel.schedulesList_unstable({})).jobs[0];
+  await set('ORVANE_KEY_OWNER', 'lin');
+  await nimbrel.schedulesCreate_unstable({ id: scheduleId, recipe, cron: '* * * * * *' });
+  await set('ORVANE_KEY_OWNER', '');
+  await expect.poll(job).toMatchObject({ isUnpaid: true });
+  await nimbrel.schedulesUpdate_unstable({ scheduleId, cron: never });
+  await expect.poll(job).toMatchObject({ currentlyRunning: false });
+
+  const run = () => nimbrel.schedulesRunNow_unstable({ scheduleId });
+  await set('NIMBREL_PROVIDER', 'custom_orvane_cloud');
+  await expect(run()).rejects.toThrow();
+  expect(await job()).toMatchObject({ isUnpaid: true });
+  await set('NIMBREL_PROVIDER', 'demo');
+  expect(await run()).toMatchObject({ status: 'completed' });
+  expect(await job()).toMatchObject({ isUnpaid: false });
+});
