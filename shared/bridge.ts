@@ -501,7 +501,11 @@ export const messages = {
   restartApp: tell<() => void>('restart-app', 'any window'),
   /** Whether a task runs in this window, each time that changes. */
   reportWorking: tell<(isWorking: boolean) => void>('report-working', 'chat window'),
-  reportUnsavedEdits: tell<(hasEdits: boolean) => void>('unsaved-edits', 'chat window'),
+  /** `names` tells of editors that may be closed. */
+  reportUnsavedEdits: tell<(hasEdits: boolean, names?: string) => void>(
+    'unsaved-edits',
+    'chat window',
+  ),
   logInfo: tell<(text: string) => void>('logInfo', 'any window'),
   broadcastThemeChange: tell<(change: ThemeChange) => void>('broadcast-theme-change', 'any window'),
   showNotification: tell<(notification: { title: string; body: string }) => void>(

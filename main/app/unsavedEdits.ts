@@ -5,26 +5,27 @@ import { SingleFlight } from '../lib/singleFlight.ts';
 import { releaseWithWindow } from '../lib/windowResources.ts';
 
 /**
- * As their pages have told. The platform wants to know at once whether a page may go, and the user
+ * As their pages have told, with what the question names. The platform wants to know at once whether a page may go, and the user
  * answers later: so the step is refused, and taken again when the window is no longer in here.
  */
-const unsaved = new Set<BrowserWindow>();
+const unsaved = new Map<BrowserWindow, string>();
 const questions = new SingleFlight<BrowserWindow, boolean>();
 
-export function noteUnsavedEdits(window: BrowserWindow, hasEdits: boolean): void {
-  if (hasEdits) unsaved.add(window);
+export function noteUnsavedEdits(window: BrowserWindow, hasEdits: boolean, names = ''): void {
+  if (hasEdits) unsaved.set(window, names);
   else unsaved.delete(window);
 }
 
 async function askToDiscard(window: BrowserWindow): Promise<boolean> {
-  if (!unsaved.has(window)) return true;
+  const names = unsaved.get(window);
+  if (names === undefined) return true;
   if (window.isMinimized()) window.restore();
   window.show();
   const { response } = await showRendererMessageBox(
     {
       type: 'warning',
       title: '放弃未保存的修改？',
-      message: '此窗口中有内容尚未保存，继续将放弃这些修改。',
+      message: `此窗口中有内容尚未保存${names && `（${names}）`}，继续将放弃这些修改。`,
       buttons: ['继续编辑', '放弃修改'],
       cancelId: 0,
     },
@@ -35,7 +36,7 @@ async function askToDiscard(window: BrowserWindow): Promise<boolean> {
 
 /** Asks in one window after the other. All edits stay guarded until `discardUnsavedEdits`. */
 export async function mayDiscardEdits(
-  windows: Iterable<BrowserWindow> = unsaved,
+  windows: Iterable<BrowserWindow> = unsaved.keys(),
 ): Promise<boolean> {
   for (const window of windows) {
     if (!(await questions.run(window, () => askToDiscard(window)))) return false;

@@ -158,6 +158,16 @@ test('typed text is asked about wherever it was typed, as long as it differs', a
     await page.keyboard.press('Escape');
     await expect(page.getByRole('dialog')).toBeHidden();
   }
+  // Closed, it is out of sight.
+  await chooseInAccountMenu(page, '意见反馈');
+  await typed.and(page.getByLabel('反馈内容')).fill('改了一半');
+  await page.keyboard.press('Escape');
+  await reload();
+  await answer(`${question}（意见反馈），`, '继续编辑');
+  await chooseInAccountMenu(page, '意见反馈');
+  await typed.and(page.getByLabel('反馈内容')).fill('');
+  await page.keyboard.press('Escape');
+
   await page.evaluate(() => (location.hash = '#/settings'));
   await page.getByRole('tab', { name: '提示词' }).click();
   await page.getByRole('button', { name: '编辑：system.md' }).click();

@@ -18,6 +18,14 @@ export const isTypedIn = (sessionId: string): boolean =>
 /** Anywhere in this window. */
 export const useHasUnsavedEdits = (): boolean => useStore(edited, ({ size }) => size > 0);
 
+/** Editors that keep what was typed when they are closed: the core's question names them. */
+const closable: Readonly<Record<string, string>> = { feedback: '意见反馈', prompt: '提示词' };
+
+function namesOf(holders: ReadonlySet<string>): string {
+  const names = [...holders].flatMap((holder) => closable[holder] ?? []);
+  return names.join('、') + (names.length > 0 && names.length < holders.size ? '等' : '');
+}
+
 const refuseUnload = (event: Event) => event.preventDefault();
 
 /** While anybody has some, the core asks the user before the page goes. */
@@ -29,7 +37,7 @@ export function noteUnsavedEdits(holder: string, hasEdits: boolean): void {
   edited.set(holders);
   if (holders.size > 0) window.addEventListener('beforeunload', refuseUnload);
   else window.removeEventListener('beforeunload', refuseUnload);
-  desktopBridge.reportUnsavedEdits(holders.size > 0);
+  desktopBridge.reportUnsavedEdits(holders.size > 0, namesOf(holders));
 }
 
 /** Its forms, of which one is open at a time. */
