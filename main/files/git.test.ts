@@ -15,7 +15,7 @@ import {
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { currentGitBranch, listGitBranches, listGitWorktrees, switchGitBranch } from './git.ts';
 
@@ -175,6 +175,40 @@ describe('a branch of a strange folder', () => {
     expect(readdirSync(elsewhere)).toEqual(['settings']);
     expect(readFileSync(join(folder, 'fresh'), 'utf8')).toBe('FRESH');
   });
+});
+
+const inFolders = ['--cone', 'app/ui'];
+const byPattern = ['--no-cone', '/app/ui/'];
+
+test.each([
+  ['is switched with all that is chosen', inFolders, ['notes', 'app/.gitattributes', 'app/ui/a']],
+  ['stays without a file above the chosen folder', inFolders, ['app/.gitattributes', 'app/ui/a']],
+  ['is switched with all that is chosen', byPattern, ['app/.gitattributes', 'app/ui/a']],
+  ['stays without the attributes above a chosen file', byPattern, ['app/ui/a']],
+])('a partial copy %s (%j)', async (outcome, chosen, present) => {
+  git('config', 'uploadpack.allowFilter', 'true');
+  git('config', 'uploadpack.allowAnySHA1InWant', 'true');
+  for (const branch of ['main', 'other']) {
+    git('checkout', branch);
+    for (const name of ['notes', 'app/.gitattributes', 'app/ui/a', 'docs/b']) {
+      mkdirSync(dirname(join(folder, name)), { recursive: true });
+      writeFileSync(join(folder, name), `# ${branch} ${name}`);
+    }
+    git('add', '.');
+    git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-m', 'files');
+  }
+  const source = `file://${folder}`;
+  folder = mkdtempSync(join(tmpdir(), 'sparse-'));
+  git('clone', '--filter=blob:none', '--no-checkout', source, '.');
+  git('sparse-checkout', 'set', ...chosen);
+  git('checkout', 'main');
+  for (const name of present) git('cat-file', '-p', `origin/other:${name}`);
+
+  const isSwitched = outcome.startsWith('is switched');
+  expect(await switchGitBranch(folder, 'other')).toMatchObject({ success: isSwitched });
+  const branch = isSwitched ? 'other' : 'main';
+  expect(readFileSync(join(folder, 'app/ui/a'), 'utf8')).toBe(`# ${branch} app/ui/a`);
+  expect(String(git('status', '--porcelain'))).toBe('');
 });
 
 test('outside a repository there is nothing', async () => {

@@ -1,17 +1,23 @@
-import { realpath } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { appendFile, mkdtemp, realpath, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { rm } from '../../agent-server/config/busyFiles.ts';
+import { readPlainFile } from '../../agent-server/config/plainFile.ts';
 import { ProcessError, runProcess } from '../lib/childProcesses.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import {
   findWorkTree,
   isLink,
   isPartialCopy,
+  isSwitchedOn,
   listPrograms,
   replacedSettings,
 } from './gitSafety.ts';
 
 const READ_TIMEOUT_MS = 3_000;
 const SWITCH_TIMEOUT_MS = 30_000;
+/** Git itself reads no longer list of paths. */
+const MOST_LIST_BYTES = 100 * 1_048_576;
 
 /** The folder may hold settings that would make git run programs; with these it runs none unasked. */
 const safeOptions = [
@@ -52,16 +58,44 @@ async function listSettings(directory: string, variables = {}): Promise<string> 
   }
 }
 
+/**
+ * Leaves out what a sparse copy keeps out of its work tree. For that the list of its paths must be an
+ * object, which goes to `store`: the folder's own may be a link to elsewhere.
+ */
+async function filterSparse(directory: string, inFolder: string, store: string): Promise<string> {
+  const place = await runGit(directory, ['rev-parse', '--git-path', 'info/sparse-checkout']);
+  const list = await readPlainFile(resolve(await realpath(directory), place), MOST_LIST_BYTES);
+  const file = join(store, 'list');
+  await writeFile(file, list);
+  // Git reads the attributes of each folder above a file, which only a list of whole folders holds.
+  if (!isSwitchedOn(inFolder, 'core.sparsecheckoutcone')) {
+    await appendFile(file, '\n.gitattributes');
+  }
+  const args = ['hash-object', '-w', '--no-filters', file];
+  const id = await runGit(directory, args, READ_TIMEOUT_MS, { GIT_OBJECT_DIRECTORY: store });
+  return `--filter=sparse:oid=${id}`;
+}
+
 /** Git would first remove files of the work tree and then miss those of the branch. */
-async function assertComplete(directory: string, branch: string): Promise<void> {
+async function assertComplete(directory: string, inFolder: string, branch: string): Promise<void> {
   const names = [`refs/heads/${branch}`, `refs/remotes/*/${branch}`];
   const [found] = await listLines(directory, ['for-each-ref', '--format=%(refname)', ...names]);
-  const args = ['rev-list', '--quiet', '--objects', '--no-walk', found || branch, '--'];
-  await runGit(directory, args, SWITCH_TIMEOUT_MS).catch(() => {
+  const args = ['rev-list', '--quiet', '--objects', '--no-walk', found || branch];
+  const store = await mkdtemp(join(tmpdir(), 'orvane-git-'));
+  try {
+    if (isSwitchedOn(inFolder, 'core.sparsecheckout')) {
+      args.push(await filterSparse(directory, inFolder, store));
+    }
+    const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: store };
+    await runGit(directory, [...args, '--'], SWITCH_TIMEOUT_MS, variables);
+  } catch (cause) {
     throw new Error(
       '此分支有文件尚未下载，切换时 git 会连接仓库指定的地址。确认可信后，请在终端中切换分支。',
+      { cause },
     );
-  });
+  } finally {
+    await rm(store, { recursive: true, force: true });
+  }
 }
 
 /** Git follows links in its folder, also when it writes a log or empties a folder of its own. */
@@ -90,7 +124,7 @@ async function checkOut(directory: string, branch: string): Promise<void> {
     listSettings(directory, { GIT_DIR: '/dev/null' }),
     assertNoLinks(directory, branch),
   ]);
-  if (isPartialCopy(inFolder)) await assertComplete(directory, branch);
+  if (isPartialCopy(inFolder)) await assertComplete(directory, inFolder, branch);
   const place = await findWorkTree(directory);
   // Without the dashes a file of that name would be reset to its committed state instead.
   const args = [...replacedSettings(inFolder, elsewhere), 'checkout', branch, '--'];

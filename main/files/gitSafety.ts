@@ -26,7 +26,7 @@ const programs: readonly [key: RegExp, usual: string | undefined, harmless: RegE
 /** In a partial copy, of which git fetches the rest when it needs it. */
 const partial = /^(?:extensions\.partialclone|remote\..*\.(?:promisor|partialclonefilter))$/;
 
-/** Its output is what `replacedSettings` and `isPartialCopy` read. */
+/** Its output is what the functions below read. */
 export const listPrograms = [
   'config',
   '--null',
@@ -45,6 +45,10 @@ function readSettings(listed: string): Map<string, string[]> {
 
 export const isPartialCopy = (inFolder: string): boolean =>
   [...readSettings(inFolder).keys()].some((key) => partial.test(key));
+
+/** Tells of a switch; one that is written in another way than git does counts as off. */
+export const isSwitchedOn = (inFolder: string, key: string): boolean =>
+  readSettings(inFolder).get(key)?.at(-1) === 'true';
 
 /**
  * Options that put the user's own programs into the place of those that the folder names. `inFolder`
