@@ -89,7 +89,8 @@ export interface AppEventDetails {
     hasFailed?: boolean;
   };
   'turn-begun': { sessionId: string };
-  'session-continued': { sessionId: string };
+  /** `isCutOff`: another window has closed at its work. */
+  'session-continued': { sessionId: string; isCutOff?: true | undefined };
   /**
    * `new`: another window made one, which need not be among the latest. `archive`: some were put away
    * or taken back. `latest`: one of the latest has a later time or another name.

@@ -76,7 +76,7 @@ test('a chat that a closed window was at is loaded anew, and others hear of it o
   await expect.poll(hasFailed).toBe(true);
   sendAppEvent(appEvents.SESSIONS_CHANGED, 'latest');
   await expect.poll(() => heard).toContainEqual({ change: 'latest' });
-  expect(heard).toEqual([{ continued: id }, { change: 'latest' }]);
+  expect(heard).toEqual([{ continued: id, isCutOff: true }, { change: 'latest' }]);
   listener.close();
   stopSharing();
 });

@@ -9,6 +9,7 @@ import { acpChatController } from '../agent/conversation/chatController.ts';
 import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { acpListRecentSessions } from '../agent/session/sessions.ts';
 import { fetchRecentSessions, maxRecentSessions } from './recentSessions.ts';
+import { expectUnreadFailure } from './sessionStatuses.ts';
 
 const {
   SESSION_CONTINUED,
@@ -21,7 +22,7 @@ const {
 
 type News =
   | { change: AppEventDetails['sessions-changed'] }
-  | { continued: string }
+  | { continued: string; isCutOff?: true | undefined }
   /** Without a new name the session was deleted. */
   | { sessionId: string; newName?: string; userInitiated?: boolean };
 
@@ -34,9 +35,10 @@ async function followClosedWindow(): Promise<void> {
   void fetchRecentSessions(true);
   for (const { id: sessionId, isCutOff } of sessions) {
     if (!isCutOff && !runsElsewhere(sessionId)) continue;
+    expectUnreadFailure(sessionId);
     // The first window that loads it takes the mark away by which others would find it. To be told
     // before: a load counts as work, after whose end they would hear it again.
-    if (isCutOff) sendAppEvent(SESSION_CONTINUED, { sessionId });
+    if (isCutOff) sendAppEvent(SESSION_CONTINUED, { sessionId, isCutOff });
     acpChatController.catchUp(sessionId);
   }
 }
@@ -53,8 +55,10 @@ export function shareSessionEvents(): () => void {
   };
   windows.addEventListener('message', ({ data }: MessageEvent<News>) => {
     isHeard = true;
-    if ('continued' in data) acpChatController.catchUp(data.continued);
-    else if ('change' in data) sendAppEvent(SESSIONS_CHANGED, data.change);
+    if ('continued' in data) {
+      if (data.isCutOff) expectUnreadFailure(data.continued);
+      acpChatController.catchUp(data.continued);
+    } else if ('change' in data) sendAppEvent(SESSIONS_CHANGED, data.change);
     else if (data.newName === undefined) sendAppEvent(SESSION_DELETED, data);
     else sendAppEvent(SESSION_RENAMED, { ...data, newName: data.newName });
     isHeard = false;
@@ -63,8 +67,8 @@ export function shareSessionEvents(): () => void {
     desktopBridge.on('agent-server-ended', () => void followClosedWindow().catch(() => undefined)),
     // They show the question, and that its answer is not finished.
     listenAppEvent(TURN_BEGUN, ({ sessionId }) => tell({ continued: sessionId })),
-    listenAppEvent(SESSION_CONTINUED, ({ sessionId }) => {
-      tell({ continued: sessionId });
+    listenAppEvent(SESSION_CONTINUED, ({ sessionId, isCutOff }) => {
+      tell({ continued: sessionId, isCutOff });
       // The agent still ends a turn that was stopped; who loads it now finds it at work.
       if (!isHeard && acpChatController.isWorking(sessionId))
         acpChatController.afterWork(sessionId, () => tell({ continued: sessionId }));

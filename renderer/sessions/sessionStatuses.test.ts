@@ -1,7 +1,12 @@
 import '../../tests/window.ts';
 import { expect, test, vi } from 'vitest';
 import { appEvents, sendAppEvent } from '../agent/appEvents.ts';
-import { followSessionStatuses, sessionStatuses, showSessionStatus } from './sessionStatuses.ts';
+import {
+  expectUnreadFailure,
+  followSessionStatuses,
+  sessionStatuses,
+  showSessionStatus,
+} from './sessionStatuses.ts';
 
 vi.stubGlobal('sessionStorage', localStorage);
 
@@ -23,7 +28,7 @@ test('only the end of a turn is news: neither a loaded chat nor a question is', 
   stop();
 });
 
-test('a chat out of sight that was cut off in another window is marked until it is read', () => {
+test('only a failure that a closed window has left is news in a chat loaded anew', () => {
   const stop = followSessionStatuses();
   const load = (hasFailed: boolean) => {
     for (const streamState of ['loading', 'idle'] as const) {
@@ -32,7 +37,9 @@ test('a chat out of sight that was cut off in another window is marked until it 
     }
     return sessionStatuses.get().get('beside')?.hasUnreadFailure;
   };
-  expect([load(false), load(true)]).toEqual([false, true]);
+  expect([load(false), load(true)]).toEqual([false, false]);
+  expectUnreadFailure('beside');
+  expect(load(true)).toBe(true);
   showSessionStatus('beside');
   showSessionStatus(null);
   expect(load(true)).toBe(false);

@@ -91,15 +91,12 @@ function resumeWork(): void {
   }
 }
 
-/** Chats that were last seen to end with a failure. */
-const failed = new Set<string>();
+/** Chats whose failure nobody has read, should their next load show one. */
+const leftBehind = new Set<string>();
 
-/** Tells whether a chat that was loaded anew has failed since, as when another window closed. */
-function noteFailure(sessionId: string, hasFailed: boolean): boolean {
-  const isNews = hasFailed && !failed.has(sessionId);
-  if (hasFailed) failed.add(sessionId);
-  else failed.delete(sessionId);
-  return isNews;
+/** To be called before a chat is loaded anew because a window has closed that may have been at it. */
+export function expectUnreadFailure(sessionId: string): void {
+  leftBehind.add(sessionId);
 }
 
 /** Returns the function that ends the following. */
@@ -113,7 +110,7 @@ export function followSessionStatuses(): () => void {
     const known = sessionStatuses.get().get(sessionId);
     if (streamState === 'streaming') noteWork(sessionId, true);
     const hasEnded = streamState === 'idle' && noteWork(sessionId, false);
-    const isNewFailure = streamState === 'idle' && noteFailure(sessionId, hasFailed);
+    const isNewFailure = streamState === 'idle' && leftBehind.delete(sessionId) && hasFailed;
     const hasUnreadActivity =
       sessionId !== shownId && (hasEnded || isNewFailure || (known?.hasUnreadActivity ?? false));
     const hasUnreadFailure = hasUnreadActivity && hasFailed;
