@@ -86,3 +86,12 @@ test('who clears the hour and types 9 gets nine o’clock; a refused change keep
   await expect.element(hour).not.toBeInTheDocument();
   expect(update.mock.calls).toEqual(Array(2).fill(['sums', '0 0 9 * * *']));
 });
+
+test('a paused task says so, whatever else is wrong with it', async () => {
+  change('mail', { paused: true, hasChanged: true });
+  change('news', { hasChanged: true });
+  const screen = await openScreen();
+  const tile = (name: string) => screen.getByRole('listitem').filter({ hasText: name });
+  await expect.element(tile('mail')).toHaveTextContent('已暂停，待确认');
+  await expect.element(tile('news')).toHaveTextContent('子工作流有改动，待确认');
+});

@@ -125,11 +125,12 @@ function Content(props: TaskTileProps) {
   const open = () => (isManaged ? actions.select(id) : actions.detail(id));
   const { label, next } = describeScheduleCron(job.cron, new Date(now));
   const isUnpaid = job.isUnpaid && owner !== undefined && job.payer !== owner;
-  const isHeld = (hasChanged || isUnpaid) && !currentlyRunning;
+  const trouble =
+    (hasChanged && ['子工作流有改动', '待确认']) || (isUnpaid && ['付费账号未登录', '未完成']);
+  const isHeld = trouble && !currentlyRunning;
   const state = isHeld
-    ? hasChanged
-      ? '子工作流有改动，待确认'
-      : '付费账号未登录，未完成'
+    ? // With the reason as well, who pays would be cut off.
+      `${paused ? '已暂停' : trouble[0]}，${trouble[1]}`
     : currentlyRunning
       ? '正在执行'
       : paused
