@@ -44,6 +44,7 @@ test.each([
   'curl -u admin:NEVERSHOWN',
   'export OPENAI_KEY=NEVERSHOWN',
   'MAP_KEY = "NEVERSHOWN5f2b81c09d7e4a63"',
+  'FERNET_KEY = b"NEVERSHOWN5f2b81c09d7e4a63"',
   'Cookie 里是 JSESSIONID=NEVERSHOWN',
   'AppSecret 为 NEVERSHOWN1',
   '登录密码 是：NEVERSHOWN1',

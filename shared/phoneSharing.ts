@@ -123,7 +123,7 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
   // A variable of the environment. In small letters it is often the key of a table, and with blanks
   // a constant of a program: there a long value with several digits is a secret.
   [
-    /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=[^\S\n]*["'`]?(?=(?:[\w+/-]*?\d){3})[\w+/-]{24}).*/g,
+    /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=[^\S\n]*b?["'`]?(?=(?:[\w+/-]*?\d){3})[\w+/-]{24}).*/g,
     '[凭据已隐藏]',
   ],
   // Without a colon only what looks like a password: "密码是 abc123", a cell of a table.
