@@ -71,3 +71,84 @@ test('made and changed files are delivered though the answer names none', async 
     await chat.stop();
   }
 });
+
+test('a timesheet, an invoice and a list that grows count right', async () => {
+  const chat = await startWorkspaceChat();
+  try {
+    const { page } = chat.application;
+    const ask = async (wish: string, name: string, input: object, allow: string) => {
+      const answer = `${wish}：好了。`;
+      chat.model.replies.push({ call: { name, input } }, { text: answer });
+      await send(page, wish);
+      await press(page, allow);
+      await expect(page.getByText(answer)).toBeVisible();
+    };
+    const create = (wish: string, path: string, sheet: object) =>
+      ask(wish, 'orvane-office__create_workbook', { path, sheets: [sheet] }, '允许执行');
+    const cells = () => sidePanel(page).getByRole('cell');
+
+    const work = (row: number) => [
+      `=C${row}-B${row}`,
+      `=IF(D${row}<8/24,"缺勤",IF(B${row}>TIME(9,0,0),"迟到","正常"))`,
+    ];
+    await create('做十二月的考勤表', '考勤.xlsx', {
+      name: '十二月',
+      columns: [
+        { header: '日期', format: 'yyyy-mm-dd' },
+        { header: '上班', format: 'hh:mm' },
+        { header: '下班', format: 'hh:mm' },
+        { header: '工时', format: 'h:mm' },
+        { header: '状态' },
+      ],
+      rows: [
+        ['2026-12-01', '09:00', '17:00', ...work(2)],
+        ['2026-12-02', '9:10', '18:10', ...work(3)],
+        ['2026-12-03', '8:50', '16:40', ...work(4)],
+        ['合计', null, null, '=SUM(D2:D4)', null],
+      ],
+    });
+    await expect(cells().filter({ hasText: /^(正常|迟到|缺勤)$/ })).toHaveText([
+      '正常',
+      '迟到',
+      '缺勤',
+    ]);
+    await expect(cells().filter({ hasText: '24:50' })).toBeVisible();
+
+    await create('开一张发票', '发票.xlsx', {
+      name: '发票',
+      columns: [
+        { header: '项目' },
+        { header: '金额', format: '#,##0.00' },
+        { header: '备注', format: '@' },
+      ],
+      rows: [
+        ['咨询', '1,280.00', ''],
+        ['培训', '¥3,000', null],
+        ['合计', '=SUM(B2:B3)', ''],
+      ],
+    });
+    await expect(cells().filter({ hasText: '4,280.00' })).toBeVisible();
+
+    await create('列出销售', '销售.xlsx', {
+      name: '明细',
+      columns: [{ header: '日期' }, { header: '金额' }, { header: '十二月' }],
+      rows: [
+        ['2026-11-28', 1_000, '=SUMIFS(B2:B99,A2:A99,">="&DATE(2026,12,1))'],
+        ['2026-12-03', 2_000, null],
+        ['合计', '=SUM(B2:B3)', null],
+      ],
+    });
+    await expect(cells().filter({ hasText: /^3000$/ })).toBeVisible();
+    const sale = [
+      { cell: 'A4', value: '2026-12-28' },
+      { cell: 'B4', value: 1_280 },
+      { cell: 'A5', value: '合计' },
+      { cell: 'B5', value: '=SUM(B2:B4)' },
+    ];
+    const change = { path: '销售.xlsx', cells: sale };
+    await ask('加上今天的 1,280 元', 'computercontroller__set_cells', change, '允许编辑');
+    await expect(cells().filter({ hasText: /^(3280|4280)$/ })).toHaveText(['3280', '4280']);
+  } finally {
+    await chat.stop();
+  }
+});
