@@ -522,7 +522,7 @@ export const messages = {
   ),
 };
 
-/** One-way messages that only the preload itself sends, as answers to the core. */
+/** One-way messages that only the preload itself sends. */
 export const replies = {
   messageBoxReady: tell<(hosting: boolean) => void>('orvane-message-box:ready', 'chat window'),
   messageBoxReply: tell<(id: string, answer: MessageBoxReply | null) => void>(
@@ -533,13 +533,38 @@ export const replies = {
     'video-result',
     'chat window',
   ),
+  changedTexts: tell<(changed: ChangedTexts) => void>('changed-texts', 'any window'),
 };
+
+/** What a page has stored lately, or all that it finds stored; null where a text was removed. */
+export interface ChangedTexts {
+  readonly texts: Readonly<Record<string, string | null>>;
+  readonly isAll: boolean;
+  /** What the storage was numbered; from then on it has the next number. */
+  readonly found: number;
+}
+
+/**
+ * What a page does about its storage before its own scripts run: nothing, tell the core all that is
+ * in it, or replace that by what the core has.
+ */
+export type StorageAdvice =
+  | 'keep'
+  | 'tell all'
+  | {
+      readonly texts: Readonly<Record<string, string>>;
+      readonly number: number;
+      /** No other window has changed the storage since the program started. */
+      readonly isFirst: boolean;
+    };
 
 /** Questions that stop the window's script until the core has answered. */
 export const questions = {
   appVersion: { channel: 'get-app-version' },
   /** Empty when the system names no language. */
   appLocale: { channel: 'get-app-locale' },
+  /** Gets the number of the page's storage and answers a `StorageAdvice`. */
+  storageAdvice: { channel: 'get-storage-advice' },
 } as const;
 
 /** A recipe that a link or a schedule starts in a window. */
@@ -631,6 +656,8 @@ interface LocalSide {
   readonly arch: string;
   readonly getConfig: () => RendererConfig;
   readonly getVersion: () => string;
+  /** The page has stored or removed a text: the core keeps a copy of it. */
+  readonly noteChangedText: (key: string) => void;
   readonly getPathForFile: (file: File) => string;
   /** For many at once: each question may halt the page for a moment. */
   readonly getPathsForFiles: (files: readonly File[]) => string[];

@@ -12,6 +12,7 @@ const core = new EventTarget();
 export const bridge: { -readonly [Name in keyof DesktopBridge]?: DesktopBridge[Name] } = {
   platform: 'linux',
   getVersion: () => '1.0.0',
+  noteChangedText: () => {},
   on: (channel, listener) => {
     const receive = (event: Event) => {
       if (event instanceof CustomEvent) listener({}, ...event.detail);

@@ -8,6 +8,7 @@ import type { RendererConfig } from '../shared/rendererConfig.ts';
  */
 export const bridge: { -readonly [Name in keyof DesktopBridge]?: DesktopBridge[Name] } = {
   getVersion: () => '1.0.0',
+  noteChangedText: () => {},
 };
 export const config: RendererConfig = {};
 

@@ -61,6 +61,7 @@ import { rememberChosenFolder } from '../files/project/chosenFolders.ts';
 import { configureLog, mainLog } from '../lib/log.ts';
 import { effectiveLocale, migrateLegacyShortcut } from '../settings/settings.ts';
 import { startStorageMaintenance } from '../storage/storageHandlers.ts';
+import { textCopy, textMessages } from '../storage/textCopy.ts';
 import { installApplicationMenu } from './applicationMenu.ts';
 import { setUpReleaseUpdater } from '../updates/releaseUpdater.ts';
 import { updateHandlers } from '../updates/updateHandlers.ts';
@@ -149,6 +150,7 @@ function serveWindows(): void {
     ...videoMessages,
     ...windowMessages,
     ...workbenchMessages,
+    ...textMessages,
     restartApp,
   };
   listen(messages, messageHandlers);
@@ -158,6 +160,9 @@ function serveWindows(): void {
   });
   ipcMain.on(questions.appLocale.channel, (event) => {
     event.returnValue = effectiveLocale() ?? '';
+  });
+  ipcMain.on(questions.storageAdvice.channel, (event, found: number) => {
+    event.returnValue = textCopy().advise(found);
   });
 }
 
@@ -293,6 +298,7 @@ async function startOnceThereIsRoom(): Promise<void> {
 }
 
 async function cleanUp(): Promise<void> {
+  textCopy().end();
   closeBridgeServers();
   const count = backendLeases.activeLeaseCount();
   if (count > 0) mainLog.info(`App quitting, cleaning up ${count} backend lease(s)`);

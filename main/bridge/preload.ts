@@ -21,6 +21,7 @@ import {
 import type { MessageBoxReply, MessageBoxRequest } from '../../shared/messageBox.ts';
 import type { RendererConfig } from '../../shared/rendererConfig.ts';
 import { appSettingsDefaults } from '../../shared/settings.ts';
+import { followStorage } from './changedTexts.ts';
 
 async function ask(channel: string, ...args: unknown[]): Promise<unknown> {
   const answer: Answer = await ipcRenderer.invoke(channel, ...args);
@@ -72,6 +73,16 @@ function liveLocale(): string | undefined {
   }
   return config.NIMBREL_LOCALE;
 }
+
+// A page inside the window's page has nothing stored, and must not reach the core.
+const isWindowPage = window === window.top;
+
+const noteChangedText = isWindowPage
+  ? followStorage(
+      (found) => ipcRenderer.sendSync(questions.storageAdvice.channel, found),
+      replied.changedTexts,
+    )
+  : () => {};
 
 // Events
 
@@ -182,7 +193,10 @@ async function getSetting(key: string): Promise<any> {
 
 async function setSetting(key: string, value: unknown): Promise<void> {
   const legacy = Object.hasOwn(legacySettings, key) ? legacySettings[key] : undefined;
-  if (legacy) localStorage.removeItem(legacy.key);
+  if (legacy) {
+    localStorage.removeItem(legacy.key);
+    noteChangedText(legacy.key);
+  }
   await asked.setSetting(key, value);
 }
 
@@ -244,6 +258,7 @@ const desktopBridge: DesktopBridge = {
   getVersion: () =>
     (version ||=
       config.NIMBREL_VERSION || ipcRenderer.sendSync(questions.appVersion.channel) || ''),
+  noteChangedText,
   createChatWindow: (request = {}) => told.createChatWindow(request),
   getSetting,
   setSetting,
@@ -281,8 +296,7 @@ const appConfig: AppConfig = {
   getAll: currentConfig,
 };
 
-// A page shown inside the window's page must not reach the core.
-if (window === window.top) {
+if (isWindowPage) {
   contextBridge.exposeInMainWorld('desktopBridge', desktopBridge);
   contextBridge.exposeInMainWorld('appConfig', appConfig);
 }

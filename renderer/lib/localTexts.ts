@@ -6,10 +6,26 @@ export const INPUT_HISTORY_KEY = 'nimbrel-chat-history';
 /** Counts the texts that found no place, so that the window can tell its user. */
 export const refusedTexts = createStore(0);
 
+/*
+ * Only the functions here change the storage: they tell the core, which keeps a copy for the case that
+ * the disk is full. What it does not know of goes when a storage is filled from that copy.
+ */
+
+export function removeText(key: string): void {
+  localStorage.removeItem(key);
+  window.desktopBridge?.noteChangedText(key);
+}
+
+/** For what hardly anybody would miss: in a full storage nothing gives way to it. Fails then. */
+export function storeIfRoom(key: string, text: string): void {
+  localStorage.setItem(key, text);
+  window.desktopBridge?.noteChangedText(key);
+}
+
 function makeRoom(error: unknown): void {
   const isFull = error instanceof DOMException && error.name === 'QuotaExceededError';
   if (!isFull || localStorage.getItem(INPUT_HISTORY_KEY) === null) throw error;
-  localStorage.removeItem(INPUT_HISTORY_KEY);
+  removeText(INPUT_HISTORY_KEY);
 }
 
 /**
@@ -20,10 +36,10 @@ function makeRoom(error: unknown): void {
 export function storeText(key: string, text: string): void {
   try {
     try {
-      localStorage.setItem(key, text);
+      storeIfRoom(key, text);
     } catch (error) {
       makeRoom(error);
-      localStorage.setItem(key, text);
+      storeIfRoom(key, text);
     }
   } catch (error) {
     refusedTexts.set(refusedTexts.get() + 1);

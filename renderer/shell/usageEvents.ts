@@ -1,3 +1,4 @@
+import { storeIfRoom } from '../lib/localTexts.ts';
 import { desktopBridge } from '../agent/bridge.ts';
 
 const OPT_IN_KEY = 'orvane.usageCounts';
@@ -17,7 +18,7 @@ export function readUsageCountsOptIn(): string | null {
 
 export function setUsageCountsOptIn(optIn: boolean): void {
   try {
-    localStorage.setItem(OPT_IN_KEY, optIn ? 'yes' : 'no');
+    storeIfRoom(OPT_IN_KEY, optIn ? 'yes' : 'no');
     if (!optIn) userName = '';
   } catch {
     // Storage that refuses leaves the choice as it was.

@@ -1,3 +1,4 @@
+import { storeIfRoom } from '../lib/localTexts.ts';
 import { expertTeams, type TeamMember } from './expertTeams.ts';
 import { workbenchTasksKey } from './teamRoster.ts';
 
@@ -43,7 +44,7 @@ export function rememberEmployeeSession(sessionId: string, link: EmployeeSession
   links.set(sessionId, link);
   const pairs = Array.from(all, ([id, { employeeId }]) => [id, employeeId]);
   try {
-    localStorage.setItem(keyOf(link.accountId), JSON.stringify(pairs));
+    storeIfRoom(keyOf(link.accountId), JSON.stringify(pairs));
   } catch {
     // The link lasts as long as the page.
   }

@@ -9,7 +9,7 @@ import {
   type TeamScope,
   useTeamScope,
 } from './teamScope.ts';
-import { storeText } from '../lib/localTexts.ts';
+import { removeText, storeIfRoom, storeText } from '../lib/localTexts.ts';
 
 /** The team that works on a chat. */
 export interface TeamSelection extends TeamScope {
@@ -47,7 +47,7 @@ function writeTeamId(scope: TeamScope, sessionId: string | null, teamId: string 
   keptTeams.set(key, teamId);
   if (sessionId === null) return;
   try {
-    if (teamId === null) localStorage.removeItem(key);
+    if (teamId === null) removeText(key);
     else storeText(key, teamId);
     keptTeams.delete(key);
   } catch {
@@ -69,7 +69,7 @@ export function recentTeamIds(scope: TeamScope | undefined): readonly string[] {
 function addRecentTeam(scope: TeamScope, teamId: string): void {
   const others = recentTeamIds(scope).filter((id) => id !== teamId);
   try {
-    localStorage.setItem(recentKey(scope), JSON.stringify([teamId, ...others]));
+    storeIfRoom(recentKey(scope), JSON.stringify([teamId, ...others]));
   } catch {
     // Only the order of a menu depends on it.
   }

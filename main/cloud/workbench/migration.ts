@@ -1,6 +1,7 @@
 /** The workbench once had a window, and so a storage, of its own. */
 import { BrowserWindow, type WebContents } from 'electron';
 import { rendererIndexUrl } from '../../app/chatWindowRegistry.ts';
+import { textCopy } from '../../storage/textCopy.ts';
 
 const LEGACY_PARTITION = 'persist:orvane-workbench';
 /** A script world apart from the page's own, whose scripts could have replaced the storage. */
@@ -15,16 +16,23 @@ function runInPage(page: WebContents, script: string, ...values: unknown[]): Pro
 
 const readOne = '(key) => localStorage.getItem(key)';
 const readAll = '(keys) => keys.map((key) => [key, localStorage.getItem(key)])';
+/** Answers what it has stored. */
 const copyOnce = `(marker, pairs) => {
-  if (localStorage.getItem(marker) === '1') return;
+  const stored = [];
+  const store = (key, value) => {
+    localStorage.setItem(key, value);
+    stored.push([key, value]);
+  };
+  if (localStorage.getItem(marker) === '1') return stored;
   for (const [key, value] of pairs) {
-    if (localStorage.getItem(key) === null) localStorage.setItem(key, value);
+    if (localStorage.getItem(key) === null) store(key, value);
   }
   try {
-    localStorage.setItem(marker, '1');
+    store(marker, '1');
   } catch {
     // The storage is full. Nothing is missing: the next time looks again, and copies over nothing.
   }
+  return stored;
 }`;
 
 async function readLegacyWorkbenchStorage(keys: string[]): Promise<StoredPair[]> {
@@ -69,6 +77,7 @@ export async function migrateWorkbench(
     `orvane:publishing-desk:v1:${owner}`,
   ]);
   assertActive();
-  await runInPage(page, copyOnce, marker, pairs);
+  const stored = await runInPage(page, copyOnce, marker, pairs);
+  textCopy().add(stored as StoredPair[]);
   assertActive();
 }

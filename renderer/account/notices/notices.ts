@@ -1,3 +1,4 @@
+import { storeIfRoom } from '../../lib/localTexts.ts';
 import type { CloudNotice } from '../../../shared/cloudCatalogs.ts';
 
 const MOST_NOTICES = 50;
@@ -61,7 +62,7 @@ export function readIdList(key: string): string[] {
 export function appendIdList(key: string, ids: readonly string[]): string[] {
   const merged = [...new Set([...readIdList(key), ...ids])].slice(-MOST_KEPT_IDS);
   try {
-    localStorage.setItem(key, JSON.stringify(merged));
+    storeIfRoom(key, JSON.stringify(merged));
   } catch {
     // The notices come back as unread at the next start.
   }

@@ -1,3 +1,5 @@
+import { removeText, storeIfRoom } from '../../lib/localTexts.ts';
+
 const STORAGE_KEY = 'orvane.rememberedUsername';
 
 export function readRememberedUsername(): string {
@@ -11,8 +13,8 @@ export function readRememberedUsername(): string {
 /** An empty name forgets the remembered one. */
 export function writeRememberedUsername(name: string): void {
   try {
-    if (name) localStorage.setItem(STORAGE_KEY, name);
-    else localStorage.removeItem(STORAGE_KEY);
+    if (name) storeIfRoom(STORAGE_KEY, name);
+    else removeText(STORAGE_KEY);
   } catch {
     // The name is only a convenience.
   }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { storeIfRoom } from '../../lib/localTexts.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { createStore } from '../../lib/store.ts';
 
@@ -41,7 +42,7 @@ function wasReadyUpdateShown(version: string): boolean {
 export function rememberReadyUpdateShown(version: string): void {
   shownInThisWindow = version;
   try {
-    localStorage.setItem(SHOWN_KEY, version);
+    storeIfRoom(SHOWN_KEY, version);
   } catch {
     // This window remembers it all the same.
   }

@@ -2,7 +2,7 @@
  * Which sessions are for questions only, and what they gave up for that. Kept beyond the window, since
  * the session may be opened to tools again after a restart or from another window.
  */
-import { storeText } from '../../lib/localTexts.ts';
+import { removeText, storeText } from '../../lib/localTexts.ts';
 
 const marker = (sessionId: string) => `orvane.ask.${sessionId}`;
 const givenUp = (sessionId: string) => `orvane.ask-extensions.${sessionId}`;
@@ -21,8 +21,8 @@ export function markAsk(sessionId: string, fingerprints: Iterable<string>): void
 }
 
 export function unmarkAsk(sessionId: string): void {
-  localStorage.removeItem(marker(sessionId));
-  localStorage.removeItem(givenUp(sessionId));
+  removeText(marker(sessionId));
+  removeText(givenUp(sessionId));
 }
 
 /** A copy has no more tools than the session it was made of, and gets them back in the same way. */

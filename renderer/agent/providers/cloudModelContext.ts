@@ -1,4 +1,5 @@
 import { isCloudProvider } from '../../../shared/cloudModels.ts';
+import { storeIfRoom } from '../../lib/localTexts.ts';
 import { getAcpClient } from '../connection/acpConnection.ts';
 import { anyMap } from '../records/zod.ts';
 
@@ -27,7 +28,7 @@ function readRevision(): string | null | undefined {
 function renewRevision(): void {
   const revision = crypto.randomUUID();
   try {
-    localStorage.setItem(contextRevisionKey, revision);
+    storeIfRoom(contextRevisionKey, revision);
     unstoredRevision = undefined;
   } catch {
     unstoredRevision = revision;

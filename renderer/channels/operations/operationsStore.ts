@@ -10,7 +10,7 @@ import { createStore } from '../../lib/store.ts';
 import { scopeOf } from '../../team/teamScope.ts';
 import { loadAccountDirectory, type OpsDirectory, type OpsSpace } from './accountDirectory.ts';
 import { buildReferenceAccountPrompt, isUsableAccount, type OpsAccountRow } from './opsAccounts.ts';
-import { storeText } from '../../lib/localTexts.ts';
+import { removeText, storeText } from '../../lib/localTexts.ts';
 
 export interface OpsStoreState {
   /** Null when nobody is signed in or the space that pays is blocked, undefined until that is known. */
@@ -174,7 +174,7 @@ export function setOpsPanelInstalled(space: OpsSpace, installed: boolean): void 
   if (!isCurrent(space)) return;
   try {
     if (installed) storeText(INSTALLED_KEY + space.key, '1');
-    else localStorage.removeItem(INSTALLED_KEY + space.key);
+    else removeText(INSTALLED_KEY + space.key);
   } catch {
     return change({ error: '无法保存面板设置，请检查本机存储。' });
   }

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { INPUT_HISTORY_KEY } from '../../lib/localTexts.ts';
+import { INPUT_HISTORY_KEY, storeIfRoom } from '../../lib/localTexts.ts';
 
 const LONGEST_HISTORY = 500;
 /** Longer texts, mostly with a file or a chat in them, are left out: cut, they would be sent cut. */
@@ -43,7 +43,7 @@ function readEntries(): HistoryEntry[] {
 
 function writeEntries(list: readonly HistoryEntry[]): void {
   try {
-    localStorage.setItem(INPUT_HISTORY_KEY, JSON.stringify(list));
+    storeIfRoom(INPUT_HISTORY_KEY, JSON.stringify(list));
   } catch (error) {
     console.error('Error saving message history:', error);
   }

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { z } from '../../agent/records/zod.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
-import { storeText } from '../../lib/localTexts.ts';
+import { removeText, storeText } from '../../lib/localTexts.ts';
 
 const taskMetadata = z.looseObject({
   title: z.string(),
@@ -42,7 +42,7 @@ export function saveTaskMetadata(
 }
 
 export function removeTaskMetadata(ownerId: string, taskId: string): void {
-  localStorage.removeItem(taskMetadataKey(ownerId, taskId));
+  removeText(taskMetadataKey(ownerId, taskId));
 }
 
 export function readTaskMetadata(ownerId: string, taskId: string): LocalTaskMetadata | undefined {

@@ -1,3 +1,4 @@
+import { storeIfRoom } from '../../lib/localTexts.ts';
 import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import type { SessionListItem } from '../../agent/session/sessions.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
@@ -83,7 +84,7 @@ export class SessionHistory {
   }
 
   includeAcp(includeAcp: boolean): void {
-    localStorage.setItem(INCLUDE_ACP_KEY, String(includeAcp));
+    storeIfRoom(INCLUDE_ACP_KEY, String(includeAcp));
     this.#begin({ ...this.state.get().query, includeAcp });
   }
 

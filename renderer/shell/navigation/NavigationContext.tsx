@@ -7,6 +7,7 @@ import {
   useMemo,
   useState,
 } from 'react';
+import { storeIfRoom } from '../../lib/localTexts.ts';
 
 const EXPANDED_KEY = 'navigation_expanded';
 const WIDTH_KEY = 'navigation_width';
@@ -75,12 +76,12 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
       setIsNavExpanded: (expanded: boolean) => {
         setWanted(expanded);
         setSteppedAside(undefined);
-        localStorage.setItem(EXPANDED_KEY, String(expanded));
+        storeIfRoom(EXPANDED_KEY, String(expanded));
       },
       setNavWidth: (wanted: number) => {
         const width = Math.round(Math.min(WIDEST, Math.max(NARROWEST, wanted)));
         setWidth(width);
-        localStorage.setItem(WIDTH_KEY, String(width));
+        storeIfRoom(WIDTH_KEY, String(width));
       },
     }),
     [],

@@ -5,7 +5,7 @@ import {
   taskStatusLabels,
   type WorkbenchTask,
 } from './workbenchTasks.ts';
-import { storeText } from '../../lib/localTexts.ts';
+import { removeText, storeText } from '../../lib/localTexts.ts';
 
 const DAY_MS = 86_400_000;
 /** Beijing is this far ahead of UTC all year. */
@@ -116,5 +116,5 @@ export function parseBudget(typed: string): number | undefined {
 /** Fails when the storage refuses it. */
 export function saveWeeklyBudget(key: string, budget: number): void {
   if (budget) storeText(key, String(budget));
-  else localStorage.removeItem(key);
+  else removeText(key);
 }

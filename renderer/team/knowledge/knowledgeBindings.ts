@@ -2,7 +2,7 @@ import { useMemo, useSyncExternalStore } from 'react';
 import { appEvents, listenAppEvent, sendAppEvent } from '../../agent/appEvents.ts';
 import { z } from '../../agent/records/zod.ts';
 import type { TeamScope } from '../teamScope.ts';
-import { storeText } from '../../lib/localTexts.ts';
+import { removeText, storeText } from '../../lib/localTexts.ts';
 
 export const mostKnowledgeBases = 3;
 
@@ -86,7 +86,7 @@ export function setKnowledgeBindings(
   const text = JSON.stringify(bases);
   if (projectLevel && target.project !== undefined) {
     storeText(keyOf(target, 'project'), text);
-    localStorage.removeItem(key);
+    removeText(key);
     keptTexts.delete(key);
   } else if (target.session === undefined) {
     keptTexts.set(key, text);

@@ -1,5 +1,6 @@
 import { Cloud, FolderOpen, Lightbulb, type LucideIcon, Star, Upload } from 'lucide-react';
 import { useState } from 'react';
+import { storeIfRoom } from '../../lib/localTexts.ts';
 import { useStore } from '../../lib/store.ts';
 import { kindIcons } from '../../shell/kindIcons.ts';
 import { Button } from '../../shell/ui/Button.tsx';
@@ -46,7 +47,7 @@ export function LibraryGuide({ library, upload }: LibraryGuideProps) {
   if (!isOpen) return null;
   function dismiss() {
     setOpen(false);
-    localStorage.setItem(storageKey, 'closed');
+    storeIfRoom(storageKey, 'closed');
   }
   return (
     <section aria-label="了解资料库" className="mt-6 grid gap-2">
