@@ -40,8 +40,8 @@ export class TextCopy {
       this.#number = number;
       this.#isAhead = isAhead === true;
     } catch (error) {
-      // The next window tells all that it has.
-      if (!isMissing(error)) mainLog.error('The copy of the stored texts cannot be read:', error);
+      // The next window tells all that it has. The error may quote the texts.
+      if (!isMissing(error)) mainLog.error('The copy of the stored texts cannot be read');
     }
   }
 

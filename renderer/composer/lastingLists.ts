@@ -12,6 +12,8 @@ const LONGEST_LIFE_MS = 90 * 24 * 60 * 60 * 1000;
 const LEAVING_LIMIT_MS = 2_000;
 /** Nobody waits longer for a slow disk. */
 const WRITING_LIMIT_MS = 1_000;
+/** After a full disk. */
+const RETRY_MS = 2_000;
 
 /** Where a list belongs. */
 export interface ListPlace {
@@ -56,15 +58,35 @@ async function openDatabase(): Promise<IDBDatabase> {
 
 let opened: Promise<IDBDatabase> | undefined;
 
+/** Tries until it works: a full disk ends the connection, and may refuse the next one for a while. */
+async function connect(): Promise<IDBDatabase> {
+  for (let hasFailed = false; ; hasFailed = true) {
+    try {
+      const database = await openDatabase();
+      database.addEventListener('close', () => (opened = undefined));
+      return database;
+    } catch (error) {
+      if (!hasFailed) console.error('Failed to open what is not sent yet:', error);
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    }
+  }
+}
+
 async function access<Result>(
   mode: IDBTransactionMode,
   ask: (lists: IDBObjectStore) => IDBRequest<Result>,
 ): Promise<Result> {
-  const database = await (opened ??= openDatabase());
+  const database = await (opened ??= connect());
   const transaction = database.transaction(LISTS, mode);
   const answer = settled(ask(transaction.objectStore(LISTS)));
+  // What has found no room is refused only here.
+  const completed = new Promise<void>((resolve, reject) => {
+    transaction.addEventListener('complete', () => resolve());
+    transaction.addEventListener('abort', () => reject(transaction.error ?? new Error(DATABASE)));
+  });
   // Sooner than by itself: the page may be about to go.
   transaction.commit();
+  await Promise.all([answer, completed]);
   return answer;
 }
 
@@ -107,41 +129,88 @@ async function chooseShelf(chat: string, account: string): Promise<string> {
 
 const shelvesInUse = new Map<string, Promise<string>>();
 
-function findShelf({ chat, account }: ListPlace): Promise<string> {
+function findShelf(chat: string, account: string): Promise<string> {
   const place = JSON.stringify([chat, account]);
-  const shelf = shelvesInUse.get(place) ?? chooseShelf(chat, account);
+  const known = shelvesInUse.get(place);
+  if (known) return known;
+  const shelf = chooseShelf(chat, account);
   shelvesInUse.set(place, shelf);
+  shelf.catch(() => shelvesInUse.delete(place));
   return shelf;
 }
 
-type Write = (lists: IDBObjectStore) => IDBRequest;
+/** Names a list within this page. */
+const idOf = ({ chat, account, name }: ListPlace) => JSON.stringify([chat, account, name]);
 
-let writing: Promise<unknown> = Promise.resolve();
-/** What the lists write that are being changed together. */
-let together: Promise<Write>[] | undefined;
-
-function noteWriting(written: Promise<void>): void {
-  const before = writing;
-  writing = written.then(() => before);
+async function findKey(id: string): Promise<string[]> {
+  const [chat, account, name]: [string, string, string] = JSON.parse(id);
+  return [chat, account, await findShelf(chat, account), name];
 }
 
-async function writeTogether(changes: readonly Promise<Write>[]): Promise<void> {
-  const writes = await Promise.all(changes);
-  await access<unknown>('readwrite', (lists) => writes.map((write) => write(lists)).at(-1)!);
+/** The latest items of each list that are not written yet. */
+const unwritten = new Map<string, readonly unknown[]>();
+/** Lists that could not be written together; tried again with the next change, or after a moment. */
+const refused = new Set<ReadonlySet<string>>();
+let retry: ReturnType<typeof setTimeout> | undefined;
+
+function put(lists: IDBObjectStore, key: string[], items: readonly unknown[]): IDBRequest {
+  const kept: KeptList = { items, savedAt: Date.now() };
+  return items.length > 0 ? lists.put(kept, key) : lists.delete(key);
+}
+
+async function writeLatest(ids: readonly string[]): Promise<void> {
+  const keys = await Promise.all(ids.map(findKey));
+  // Some may have changed again, or been written meanwhile.
+  const latest = ids.flatMap((id, place) => {
+    const items = unwritten.get(id);
+    return items ? [{ id, items, key: keys[place]! }] : [];
+  });
+  if (latest.length === 0) return;
+  await access<unknown>('readwrite', (lists) =>
+    latest.map(({ key, items }) => put(lists, key, items)).at(-1)!,
+  );
+  for (const { id, items } of latest) if (unwritten.get(id) === items) unwritten.delete(id);
+}
+
+/** These lists outlive the page as a whole or not at all. */
+async function write(changed: ReadonlySet<string>, isRetry = false): Promise<void> {
+  let ids = changed;
+  for (const others of refused) {
+    if (![...others].some((id) => ids.has(id))) continue;
+    refused.delete(others);
+    ids = new Set([...ids, ...others]);
+  }
+  try {
+    await writeLatest([...ids]);
+  } catch (error) {
+    if (!isRetry) console.error('Failed to keep lists:', error);
+    refused.add(ids);
+    retry ??= setTimeout(() => {
+      retry = undefined;
+      for (const others of [...refused]) void write(others, true);
+    }, RETRY_MS);
+  }
+}
+
+let writing: Promise<unknown> = Promise.resolve();
+/** The lists that are being changed together. */
+let together: Set<string> | undefined;
+
+function writeSoon(ids: ReadonlySet<string>): void {
+  const [before, written] = [writing, write(ids)];
+  writing = written.then(() => before);
 }
 
 /** What `change` does to several lists outlives the page as a whole or not at all. */
 export function changeTogether(change: () => void): void {
-  const changes: Promise<Write>[] = [];
-  together = changes;
+  const changed = new Set<string>();
+  together = changed;
   try {
     change();
   } finally {
     together = undefined;
   }
-  if (changes.length === 0) return;
-  const report = (error: unknown) => console.error('Failed to keep lists:', error);
-  noteWriting(writeTogether(changes).catch(report));
+  if (changed.size > 0) writeSoon(changed);
 }
 
 /** Resolves when all that was changed before would outlive the page. */
@@ -167,35 +236,24 @@ export function keepList<Item>(
   pauseMs = 0,
 ): (moves: boolean) => void {
   if (typeof indexedDB === 'undefined') return () => {};
-  const report = (error: unknown) => console.error(`Failed to keep ${place.name}:`, error);
-  const keyOn = (shelf: string) => [place.chat, place.account, shelf, place.name];
+  const id = idOf(place);
   let isEnded = false;
   let saved: readonly Item[] = [];
   let savedAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function put(lists: IDBObjectStore, shelf: string, items: readonly Item[]): IDBRequest {
-    const kept: KeptList = { items, savedAt: Date.now() };
-    return items.length > 0 ? lists.put(kept, keyOn(shelf)) : lists.delete(keyOn(shelf));
-  }
-  async function write(items: readonly Item[]): Promise<void> {
-    const shelf = await findShelf(place);
-    await access<unknown>('readwrite', (lists) => put(lists, shelf, items));
-  }
-  async function writeWithOthers(): Promise<Write> {
-    const shelf = await findShelf(place);
-    // Those may have taken longer, and this list may have changed again.
-    return (lists) => put(lists, shelf, saved);
+  function keep(items: readonly Item[]): void {
+    saved = items;
+    unwritten.set(id, items);
+    if (together) together.add(id);
+    else writeSoon(new Set([id]));
   }
   function save(): void {
     clearTimeout(timer);
     timer = undefined;
     savedAt = Date.now();
     const items = list.get();
-    if (items === saved) return;
-    saved = items;
-    if (together) together.push(writeWithOthers());
-    else noteWriting(write(items).catch(report));
+    if (items !== saved) keep(items);
   }
   const saveWaiting = () => timer !== undefined && save();
   function follow(): void {
@@ -205,14 +263,16 @@ export function keepList<Item>(
     else timer ??= setTimeout(save, waitMs);
   }
 
+  const left = unwritten.get(id);
   async function restore(): Promise<void> {
-    const key = keyOn(await findShelf(place));
+    const key = await findKey(id);
     const kept = await access<KeptList | undefined>('readonly', (lists) => lists.get(key));
-    if (!kept || isEnded) return;
-    list.restore(kept.items as readonly Item[]);
+    const items = left ?? kept?.items ?? [];
+    if (items.length === 0 || isEnded) return;
+    list.restore(items as readonly Item[]);
     save();
   }
-  restore().catch(report);
+  restore().catch((error: unknown) => console.error(`Failed to read ${place.name}:`, error));
   if (list.get().length > 0) save();
   const stop = list.subscribe(follow);
   window.addEventListener('pagehide', saveWaiting);
@@ -220,10 +280,8 @@ export function keepList<Item>(
     isEnded = true;
     stop();
     window.removeEventListener('pagehide', saveWaiting);
-    if (moves) {
-      saved = [];
-      write(saved).catch(report);
-    } else saveWaiting();
+    if (moves) keep([]);
+    else saveWaiting();
   };
 }
 

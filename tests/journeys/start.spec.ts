@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, expect, type Page, test } from '@playwright/test';
 import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
-import { startApplication } from './application.ts';
+import { signIn, startApplication } from './application.ts';
 
 const root = join(import.meta.dirname, '..', '..');
 let folder = '';
@@ -124,6 +124,43 @@ test('a start without room on the disk waits for it, and leaves alone what is st
     await application.relaunch(() => retry(again));
     await expect(application.page.getByAltText('四位图形验证码')).toBeVisible();
     expect(await application.page.evaluate(() => localStorage.getItem('groups'))).toBe('mine');
+  } finally {
+    await application.stop();
+  }
+});
+
+test('what the windows have stored is there again when the platform did not save it', async () => {
+  const application = await startApplication();
+  const group = (page: Page, name: string) => page.getByRole('region', { name, exact: true });
+  async function addGroup(page: Page, name: string): Promise<void> {
+    await page.getByRole('button', { name: '新建分组' }).click();
+    await page.getByLabel('分组名称').fill(name);
+    await page.keyboard.press('Enter');
+    await expect(group(page, name)).toBeVisible();
+  }
+  const store = join(application.folder, 'config/Orvane/web/windows/Default/Local Storage');
+  const saved = join(folder, 'saved');
+  async function quit(): Promise<void> {
+    const ended = once(application.process, 'exit');
+    await application.page.evaluate(() => window.desktopBridge.closeWindow());
+    await ended;
+  }
+  try {
+    await signIn(application, application.page);
+    await addGroup(application.page, '财务');
+    await quit();
+    cpSync(store, saved, { recursive: true });
+    await application.restart();
+    await addGroup(application.page, '法务');
+    await quit();
+
+    // As if the platform had saved nothing since.
+    rmSync(store, { recursive: true });
+    cpSync(saved, store, { recursive: true });
+    await application.restart();
+    for (const name of ['财务', '法务']) {
+      await expect(group(application.page, name)).toBeVisible();
+    }
   } finally {
     await application.stop();
   }

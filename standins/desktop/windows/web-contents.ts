@@ -352,10 +352,20 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   }
 
   destroy(): void {
+    this.#endTarget();
+    this.#onDestroyed();
+  }
+
+  /** For the layer: lets the page run its last scripts, whose messages still arrive. */
+  leave(): void {
+    this.#endTarget();
+    setTimeout(() => this.#onDestroyed(), UNRESPONSIVE_MS).unref();
+  }
+
+  #endTarget(): void {
     this.#page
       .then(({ chromium, targetId }) => chromium.browser.tell('Target.closeTarget', { targetId }))
       .catch(() => {});
-    this.#onDestroyed();
   }
 
   #edit(command: string): void {

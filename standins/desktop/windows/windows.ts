@@ -146,8 +146,12 @@ export class BrowserWindow extends EventEmitter {
     if (this.#isDestroyed) return;
     const event = createEvent({});
     this.emit('close', event);
-    if (!event.defaultPrevented && (await this.webContents.mayUnload())) this.destroy();
-    else appEvents.emit('close-refused');
+    if (event.defaultPrevented || !(await this.webContents.mayUnload())) {
+      appEvents.emit('close-refused');
+      return;
+    }
+    this.#isEndedByCore = true;
+    this.webContents.leave();
   }
 
   destroy(): void {

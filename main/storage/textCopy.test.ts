@@ -1,0 +1,157 @@
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { followStorage } from '../bridge/changedTexts.ts';
+import { TextCopy } from './textCopy.ts';
+
+type Texts = Record<string, string>;
+
+const storageMethods = {
+  getItem(this: Texts, key: string) {
+    return Object.hasOwn(this, key) ? this[key] : null;
+  },
+  setItem(this: Texts, key: string, text: string) {
+    this[key] = text;
+  },
+  removeItem(this: Texts, key: string) {
+    delete this[key];
+  },
+};
+/** What the platform has of the windows' storage, as it stands or as it was saved. */
+const storageWith = (texts: Texts = {}): Texts =>
+  Object.assign(Object.create(storageMethods), texts);
+
+function openWindow(copy: TextCopy, storage: Texts) {
+  const page = new EventTarget();
+  const inPage = (work: () => void) => {
+    vi.stubGlobal('localStorage', storage);
+    vi.stubGlobal('window', page);
+    work();
+  };
+  let note = (_key: string) => {};
+  inPage(() => {
+    note = followStorage(
+      (found) => copy.advise(found),
+      (changed) => copy.take(changed),
+    );
+  });
+  return {
+    change: (key: string, text?: string) =>
+      inPage(() => {
+        if (text === undefined) delete storage[key];
+        else storage[key] = text;
+        note(key);
+      }),
+    close: () => inPage(() => page.dispatchEvent(new Event('pagehide'))),
+  };
+}
+
+let path = '';
+beforeEach(() => {
+  // No window here tells anything before it closes.
+  vi.stubGlobal('setTimeout', () => {});
+  path = join(mkdtempSync(join(tmpdir(), 'text-copy-')), 'texts.json');
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  rmSync(dirname(path), { recursive: true, force: true });
+});
+
+/** The texts that the first window of the next start finds, where the platform has saved `saved`. */
+function startWith(saved: Texts): Texts {
+  const storage = storageWith(saved);
+  const copy = new TextCopy(path);
+  openWindow(copy, storage).close();
+  copy.end();
+  const { 'orvane:copied-to-core': _mark, ...texts } = storage;
+  return texts;
+}
+
+/** A first start with a window that has stored two texts. */
+function begin() {
+  const copy = new TextCopy(path);
+  const storage = storageWith({ old: '1' });
+  const window = openWindow(copy, storage);
+  window.change('groups', 'a');
+  window.close();
+  return { copy, storage, window };
+}
+
+test('what the platform no longer saves, or has emptied, is there at the next start', () => {
+  const { copy, storage, window } = begin();
+  const saved = { ...storage };
+  window.change('groups', 'b');
+  window.change('old');
+  copy.end();
+  const expected = { groups: 'b' };
+  expect(startWith(saved)).toEqual(expected);
+  expect(startWith({})).toEqual(expected);
+  expect(statSync(path).mode & 0o777).toBe(process.platform === 'win32' ? 0o666 : 0o600);
+});
+
+test('windows that no longer share a storage lose nothing to each other', () => {
+  const { copy, storage, window } = begin();
+  const own = storageWith(storage);
+  // The platform has emptied its store, and only a window that opens now finds that out.
+  const later = storageWith();
+  const third = openWindow(copy, later);
+  expect(later).toMatchObject({ old: '1', groups: 'a' });
+  window.change('groups', 'b');
+  third.change('tasks', 'c');
+  third.close();
+  const all = { old: '1', groups: 'b', tasks: 'c' };
+  openWindow(copy, own).close();
+  expect(own).toMatchObject(all);
+  copy.end();
+  for (const saved of [storage, later, own]) expect(startWith(saved)).toEqual(all);
+});
+
+test('a change that a page could not tell any more is told by the next one', () => {
+  const { copy, storage } = begin();
+  const crashing = openWindow(copy, storage);
+  crashing.change('groups', 'b');
+  copy.end();
+  // Crashed, or killed with the whole program.
+  expect(startWith(storage)).toEqual({ old: '1', groups: 'b' });
+  expect(startWith({})).toEqual({ old: '1', groups: 'b' });
+});
+
+test('a window that opens leaves alone what another one is just changing', () => {
+  const { copy, storage, window } = begin();
+  const typing = openWindow(copy, storage);
+  typing.change('tasks', 'typed');
+  // Somebody without this storage has told the core something.
+  openWindow(copy, storageWith()).close();
+  window.change('groups', 'b');
+  openWindow(copy, storage);
+  expect(storage).toMatchObject({ old: '1', groups: 'b', tasks: 'typed' });
+});
+
+test('a copy that is damaged, missing or older takes what the windows have', () => {
+  const { copy, storage, window } = begin();
+  copy.end();
+  window.change('groups', 'b');
+  const texts = { old: '1', groups: 'b' };
+  expect(startWith(storage)).toEqual(texts);
+  for (const content of ['{"number":9', '{"number":9}', '[]']) {
+    writeFileSync(path, content);
+    expect(startWith(storage)).toEqual(texts);
+    expect(startWith({})).toEqual(texts);
+  }
+});
+
+test('after a full disk the copy counts, whatever the platform has saved in the end', async () => {
+  const { copy, storage, window } = begin();
+  rmSync(dirname(path), { recursive: true });
+  window.change('groups', 'lost by the platform');
+  await sleep(1_500);
+  mkdirSync(dirname(path));
+  window.change('old', '2');
+  copy.end();
+  expect(startWith({ ...storage, groups: 'a' })).toEqual({
+    old: '2',
+    groups: 'lost by the platform',
+  });
+});
