@@ -60,7 +60,7 @@ test('the bridge is whole in a chat window, absent in a page inside it and close
   const keys = await chat!.evaluate(() =>
     Object.keys((globalThis as unknown as TestWindow).desktopBridge),
   );
-  expect(keys).toHaveLength(143);
+  expect(keys).toHaveLength(144);
   expect(keys).toEqual(
     expect.arrayContaining([...Object.keys(operations), ...Object.keys(messages)]),
   );

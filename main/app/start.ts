@@ -61,7 +61,7 @@ import { rememberChosenFolder } from '../files/project/chosenFolders.ts';
 import { configureLog, mainLog } from '../lib/log.ts';
 import { effectiveLocale, migrateLegacyShortcut } from '../settings/settings.ts';
 import { startStorageMaintenance } from '../storage/storageHandlers.ts';
-import { textCopy, textMessages } from '../storage/textCopy.ts';
+import { endTextCopy, textCopy, textMessages } from '../storage/textCopy.ts';
 import { installApplicationMenu } from './applicationMenu.ts';
 import { setUpReleaseUpdater } from '../updates/releaseUpdater.ts';
 import { updateHandlers } from '../updates/updateHandlers.ts';
@@ -298,7 +298,7 @@ async function startOnceThereIsRoom(): Promise<void> {
 }
 
 async function cleanUp(): Promise<void> {
-  textCopy().end();
+  endTextCopy();
   closeBridgeServers();
   const count = backendLeases.activeLeaseCount();
   if (count > 0) mainLog.info(`App quitting, cleaning up ${count} backend lease(s)`);

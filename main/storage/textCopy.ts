@@ -127,6 +127,9 @@ let copy: TextCopy | undefined;
 export const textCopy = (): TextCopy =>
   (copy ??= new TextCopy(join(app.getPath('userData'), 'stored-texts.json')));
 
+/** Nothing to do for a program that has opened no window. */
+export const endTextCopy = (): void => copy?.end();
+
 export const textMessages = {
   changedTexts: (_window, changed) => textCopy().take(changed),
 } satisfies SomeMessages;
