@@ -187,7 +187,7 @@ async function write(changed: ReadonlySet<string>, isRetry = false): Promise<voi
     refused.add(ids);
     retry ??= setTimeout(() => {
       retry = undefined;
-      for (const others of [...refused]) void write(others, true);
+      for (const others of refused) void write(others, true);
     }, RETRY_MS);
   }
 }
