@@ -37,7 +37,7 @@ export async function describeServer(
   const common = {
     name: extensionName(record),
     idleSeconds: extensionTimeout(record),
-    secrets: values.flatMap((value) => (value && value.length >= 6 ? [value] : [])),
+    secrets: longOnes(values),
   };
   const command = server['command'] ?? server['cmd'];
   if (typeof command === 'string') {
@@ -59,8 +59,15 @@ export async function describeServer(
     value.replace(/\$\{(\w+)\}/g, (whole, key: string) => secretOf.get(key) ?? whole),
   ]);
   const signIn = await readSignIn(record, config);
-  return { ...common, url: new URL(url), headers: Object.fromEntries(headers), signIn };
+  // Many write their token right into a header, often behind the word "Bearer".
+  const given = longOnes(headers.flatMap(([, value = '']) => [value, value.replace(/^\w+ /, '')]));
+  const secrets = [...common.secrets, ...given];
+  return { ...common, secrets, url: new URL(url), headers: Object.fromEntries(headers), signIn };
 }
+
+/** Short ones would hide parts of other words. */
+const longOnes = (values: readonly (string | undefined)[]) =>
+  values.flatMap((value) => (value && value.length >= 6 ? [value] : []));
 
 async function readSignIn(
   record: JsonObject,

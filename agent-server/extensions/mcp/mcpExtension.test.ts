@@ -223,8 +223,8 @@ test('a failed start keeps the system’s words and hides secrets', async () => 
   const server = { name: 'broken', command: process.execPath, args: ['-e', script] };
   await expect(connect({ server, envKeys: ['DOOR_TOKEN'] })).rejects.toThrow('bad token •••');
   await expect(startWebExtension()).rejects.toThrow('请在扩展的“请求头”里填写访问令牌');
-  await expect(startWebExtension('wrong')).rejects.toThrow(
-    /令牌没有被接受，可能已过期：.*no longer/,
+  await expect(startWebExtension('Bearer old one')).rejects.toThrow(
+    /令牌没有被接受，可能已过期：.*token ••• is no longer/,
   );
 
   // What a server passes on from a service behind it is not about its own sign-in.

@@ -99,7 +99,8 @@ async function serveHttp(): Promise<void> {
         return response.writeHead(refusal).end('No valid session ID provided');
       }
       if (request.headers['x-door'] !== 'open sesame') {
-        return response.writeHead(401).end('The token is no longer valid.');
+        const token = String(request.headers['x-door']).replace('Bearer ', '');
+        return response.writeHead(401).end(`The token ${token} is no longer valid.`);
       }
       const body: Uint8Array[] = [];
       for await (const piece of request as AsyncIterable<Uint8Array>) body.push(piece);
