@@ -63,7 +63,7 @@ export const anthropicRules: readonly RefusalRule<AnthropicHabits>[] = [
   },
   {
     // Some who pass requests on know the form, but not this field of it.
-    refusal: /^(?!messages\.).*(thinking|display|output_config)/is,
+    refusal: /^(?!messages\.).*(thinking|display)/is,
     learn: () => ({ withoutDisplay: true }),
   },
   {

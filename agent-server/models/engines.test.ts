@@ -690,6 +690,19 @@ test('what a model does not know is left out of a second request', async () => {
   ]);
 
   requests = [];
+  replies = [
+    refusal('thinking.type.enabled is not supported. Use thinking.type.adaptive'),
+    refusal('output_config: Extra inputs are not permitted'),
+    { steps: sse(...messageEnd('end_turn')) },
+  ];
+  await collect('anthropic', thinking);
+  expect(requests.map(({ body }) => body['thinking'])).toMatchObject([
+    { type: 'enabled' },
+    { type: 'adaptive' },
+    undefined,
+  ]);
+
+  requests = [];
   const counted = 'input length and `max_tokens` exceed context limit: 190000 + 32000 > 200000';
   replies = [refusal(counted), { steps: sse(...messageEnd('end_turn')) }];
   await collect('anthropic');
