@@ -140,9 +140,12 @@ function gateway(body: Body): Reply {
   const answer = JSON.stringify(input.at(-1)).includes('Read it')
     ? { type: 'function_call', call_id: 'c', name: 'files__read', arguments: '{"path":"a"}' }
     : { type: 'message', content: [{ type: 'output_text', text: 'Done' }] };
+  if (input.some(({ id, status }: Record<string, string>) => status && !id)) {
+    return refuse("Missing required parameter: 'input[1].id'.");
+  }
   const output = [
     { type: 'reasoning', id: 'rs', summary: [] },
-    { ...answer, id: 'i' },
+    { ...answer, id: 'i', status: 'completed' },
   ];
   return { whole: { status: 'completed', output } };
 }

@@ -35,15 +35,15 @@ export const responsesRules: readonly RefusalRule<ResponsesHabits>[] = [
 /**
  * Keeps what only the provider reads of a finished part of its answer: encrypted reasoning, or the
  * marks of the text or the call that stands before it. By its id a part asks for the reasoning that
- * led to it, which some gateways never pass on.
+ * led to it, which some gateways never pass on. A status stands only beside an id.
  */
 export function keepItem(model: string, item: JsonObject, hasReasoning: boolean): Thinking[] {
-  const { type, status, phase } = item;
-  const id = hasReasoning ? item['id'] : null;
+  const { type, id, status, phase } = item;
   const isReasoning = type === 'reasoning';
   // Nothing else is left of it there.
   if (isReasoning && !item['encrypted_content']) return [];
-  const fields = Object.entries(isReasoning ? item : { type, id, status, phase });
+  const marks = hasReasoning ? { type, id, status, phase } : { type, phase };
+  const fields = Object.entries(isReasoning ? item : marks);
   const kept = Object.fromEntries(fields.filter(([, value]) => value !== null));
   return [{ type: 'thinking', text: '', extras: { form: ITEMS, model, item: kept } }];
 }
