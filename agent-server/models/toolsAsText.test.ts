@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import type { ModelEngine, ModelEvent, ModelMessage, ModelRequest } from '../contracts.ts';
+import type { ModelEngine, ModelEvent, ModelRequest } from '../contracts.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
 const call = '<tool_call>{"name":"files__read","input":{"path":"a"}}</tool_call>';
+const sample = '<tool_call>{"name":"files__read","input":{...}}</tool_call>';
 const found = {
   type: 'tool_call',
   id: expect.any(String) as string,
@@ -57,8 +58,21 @@ test.for<Row>([
   ...[
     '<tool_call>{"name": <function-name>, "arguments": <args-json-object>}</tool_call>',
     '<tool_call>{"name":"tool","arguments":"{…}"}</tool_call>',
+    '<tool_call>{"name":"tool name","input":{"argument":"value"}}</tool_call>',
     '<tool_call>` begins a call, such as {"name":"files__read", …}.',
   ].map((text): Row => [`an explanation: ${text}`, [text], [{ type: 'text', text }], 'stop']),
+  [
+    'an explanation that names a tool',
+    ['`', sample.slice(0, 60), sample.slice(60), '\n', '` reads.'],
+    ['`', sample, '\n` reads.'].map((text) => ({ type: 'text', text })),
+    'stop',
+  ],
+  [
+    'a broken call before another one',
+    [sample, '\n', call],
+    [{ ...found, input: {}, brokenInput: sample }, { type: 'text', text: '\n' }, found],
+    'tool_calls',
+  ],
 ])('%s', async ([, pieces, expected, reason]) => {
   const requests: ModelRequest[] = [];
   const engine: ModelEngine = {
@@ -105,31 +119,4 @@ test.for<Row>([
       { type: 'text', text: 'A' },
     ],
   ]);
-});
-
-test.for([
-  ['a broken call', '{"name":"files__read","input":{"a}}', 'files__read', {}],
-  ['a call of no tool', '{"name":"tool name","input":{"a":1}}', 'tool name', { a: 1 }],
-] as const)('%s goes back to the model, but not for ever', async ([, written, name, input]) => {
-  const parts = [{ type: 'text' as const, text: 'No' }];
-  const attempt: ModelMessage[] = [
-    { role: 'assistant', parts: [{ type: 'tool_call', id: '1', name, input }] },
-    { role: 'user', parts: [{ type: 'tool_result', callId: '1', parts, failed: true }] },
-  ];
-  const engine = withToolsAsText({
-    async *stream() {
-      yield { type: 'text', text: `<tool_call>${written}</tool_call>` };
-      yield { type: 'end', reason: 'stop' };
-    },
-  });
-  const tools = [{ name: 'files__read', description: '', inputSchema: {}, readOnly: true }];
-  const ends = [];
-  for (const count of [0, 1, 2, 3]) {
-    const messages = Array.from({ length: count }, () => attempt).flat();
-    const request = { model: 'm', system: '', messages, tools };
-    for await (const event of engine.stream(request, new AbortController().signal)) {
-      if (event.type === 'end') ends.push(event.reason);
-    }
-  }
-  expect(ends).toEqual(['tool_calls', 'tool_calls', 'tool_calls', 'stop']);
 });

@@ -4,7 +4,6 @@ import type {
   JsonObject,
   ModelEngine,
   ModelEvent,
-  ModelMessage,
   ModelPart,
   ModelRequest,
   ModelToolCall,
@@ -16,14 +15,14 @@ import { callNamer } from './toolNames.ts';
 const OPEN = '<tool_call>';
 const CLOSE = '</tool_call>';
 
-/** A model that cannot write a call, or explains the form, would do so for as long as it may. */
-const MOST_FAILURES = 3;
+/** How a model is shown the form. Whoever explains it to the user often repeats this. */
+const EXAMPLE = { name: 'tool name', input: { argument: 'value' } };
 
 /** For models that know no tools: they read about them and write their calls into the text. */
 export function withToolsAsText(engine: ModelEngine): ModelEngine {
   return {
     async *stream(request, signal) {
-      const reader = new CallReader(request);
+      const reader = new CallReader(request.tools);
       for await (const event of engine.stream(describeTools(request), signal)) {
         if (event.type === 'text') yield* reader.read(event.text);
         else if (event.type === 'end') {
@@ -40,57 +39,46 @@ export function withToolsAsText(engine: ModelEngine): ModelEngine {
 class CallReader {
   called = false;
   #rest = '';
-  readonly #request: ModelRequest;
+  readonly #names: ReadonlySet<string>;
 
-  constructor(request: ModelRequest) {
-    this.#request = request;
+  constructor(tools: readonly ToolDefinition[]) {
+    this.#names = new Set(tools.map(({ name }) => name));
   }
 
   *read(text: string): Generator<ModelEvent> {
     this.#rest += text;
     for (;;) {
       const start = this.#rest.indexOf(OPEN);
-      const end = this.#rest.indexOf(CLOSE, start);
       // What could become a call waits for more.
       const safe = start < 0 ? this.#rest.length - partOf(OPEN, this.#rest) : start;
       if (safe > 0) yield { type: 'text', text: this.#rest.slice(0, safe) };
-      if (start < 0 || end < 0) {
-        this.#rest = this.#rest.slice(safe);
-        return;
-      }
-      yield this.#toCall(this.#rest.slice(start, end + CLOSE.length));
-      this.#rest = this.#rest.slice(end + CLOSE.length);
+      this.#rest = this.#rest.slice(safe);
+      const end = start < 0 ? -1 : this.#rest.indexOf(CLOSE);
+      if (end < 0) return;
+      const written = this.#rest.slice(0, end + CLOSE.length);
+      const behind = this.#rest.slice(written.length);
+      const next = behind.trimStart().slice(0, OPEN.length);
+      // Whoever explains the form goes on behind it; behind a call that went wrong stand only others.
+      const call =
+        parse(written) ?? (OPEN.startsWith(next) ? readBroken(written, this.#names) : undefined);
+      if (call?.brokenInput !== undefined && next !== OPEN) return;
+      yield call ? this.#toEvent(call) : { type: 'text', text: written };
+      this.#rest = behind;
     }
   }
 
   *finish(isCut: boolean): Generator<ModelEvent> {
-    if (this.#rest !== '') yield this.#toCall(this.#rest, isCut);
+    const call = (!isCut && parse(this.#rest)) || readBroken(this.#rest, this.#names, isCut);
+    if (call) yield this.#toEvent(call);
+    else if (this.#rest !== '') yield { type: 'text', text: this.#rest };
     this.#rest = '';
   }
 
-  #toCall(text: string, isCut = false): ModelEvent {
-    const { tools, messages } = this.#request;
-    const names = new Set(tools.map(({ name }) => name));
-    const call = (!isCut && parse(text)) || readBroken(text, names, isCut);
-    const canRun = call && names.has(call.name) && call.brokenInput === undefined;
-    if (!call || (!canRun && hasFailedAgain(messages, names))) return { type: 'text', text };
+  #toEvent(call: WrittenCall): ModelEvent {
     this.called = true;
     return { type: 'tool_call', id: randomUUID(), ...call };
   }
 }
-
-/** Nothing came of the latest steps either. A broken call is kept without its input. */
-function hasFailedAgain(messages: readonly ModelMessage[], names: ReadonlySet<string>): boolean {
-  const isVain = (part: ModelPart) => {
-    if (part.type === 'tool_result') return part.failed;
-    return part.type !== 'tool_call' || !names.has(part.name) || isEmpty(part.input);
-  };
-  const latest = messages.slice(-2 * MOST_FAILURES);
-  const steps = latest.filter(({ parts }) => parts.some(({ type }) => type === 'tool_call'));
-  return steps.length === MOST_FAILURES && latest.every(({ parts }) => parts.every(isVain));
-}
-
-const isEmpty = (input: JsonObject) => Object.keys(input).length === 0;
 
 /** How many characters at the end of `text` begin `mark`. */
 export function partOf(mark: string, text: string): number {
@@ -108,7 +96,7 @@ const NAME = /\bname["“”]?\s*[:：]\s*["“”]([^"“”]+)/g;
 function readBroken(
   text: string,
   names: ReadonlySet<string>,
-  isCut: boolean,
+  isCut = false,
 ): WrittenCall | undefined {
   const found = /^<tool_call>\s*\{/.test(text) ? [...text.matchAll(NAME)] : [];
   const name = found.map(([, word = '']) => word).find((word) => names.has(word));
@@ -120,6 +108,7 @@ function parse(text: string): WrittenCall | undefined {
   try {
     const call: unknown = JSON.parse(text.replace(OPEN, '').replace(CLOSE, ''));
     if (!isObject(call) || typeof call['name'] !== 'string') return undefined;
+    if (call['name'] === EXAMPLE.name) return undefined;
     const written = call['input'] ?? call['arguments'] ?? call['parameters'] ?? {};
     const input = readArguments(typeof written === 'string' ? written : JSON.stringify(written));
     return 'brokenInput' in input ? undefined : { name: call['name'], ...input };
@@ -137,7 +126,7 @@ function describeTools(request: ModelRequest): ModelRequest {
   if (request.tools.length === 0) return { ...request, messages };
   const instructions = [
     'You can use tools. To use one, write a block of exactly this form and nothing behind it:',
-    writeCall({ name: 'tool name', input: { argument: 'value' } }),
+    writeCall(EXAMPLE),
     'Its result is in the next message. These are the tools:',
     ...request.tools.map(describeTool),
   ].join('\n');

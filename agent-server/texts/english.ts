@@ -110,6 +110,10 @@ export const english: Readonly<Record<string, string>> = {
     '{0} has not answered yet. It can be used as soon as it is connected.',
   '正在处理 /{0}': 'Working on /{0}',
   任务已暂停: 'The task is paused',
+  '模型连续 {0} 次达到输出上限，没有写完要做的操作，先停在这里。可以请它分成几部分来写。':
+    'The model reached its output limit {0} times in a row before its action was written, so it stops here. Ask it to write in several parts.',
+  '模型连续 {0} 次没有写对要做的操作，先停在这里。可以发送“继续”，或切换模型。':
+    'The model failed {0} times in a row to write an action that can run, so it stops here. Send “continue”, or switch models.',
   '已连续工作 {0} 轮，先停在这里。需要继续时请告诉我。':
     'Stopped after {0} rounds of work. Tell me to go on if you like.',
   '对话很长，最早的内容这次没有发给模型。':

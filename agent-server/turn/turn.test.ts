@@ -356,13 +356,19 @@ test.each<{
   expect(played.outcome).toBe(outcome);
 });
 
-test('a model whose calls are cut again and again is stopped', async () => {
-  const cut = [{ ...use('files__change'), cutAfter: 9 } as ModelEvent, ...end('length')];
-  const { lines, outcome, requests } = await play([cut, cut, cut, lastAnswer], 'auto');
-  expect([outcome, requests.length, lines.at(-2)]).toEqual([
-    'max_tokens',
-    3,
-    expect.stringContaining('连续 3 次达到输出上限'),
+test.each([
+  ['are cut', { ...use('files__change'), cutAfter: 9 }, 3, 'max_tokens', '达到输出上限'],
+  ['are broken', { ...use('files__change'), brokenInput: '{' }, 5, 'max_turn_requests', '没有写对'],
+  ['name no tool', use('files__chance'), 5, 'max_turn_requests', '没有写对'],
+])('a model whose calls %s again and again is stopped', async (_, call, count, reason, told) => {
+  const vain = [call as ModelEvent, ...end('tool_calls')];
+  const good = [use('files__change'), ...end('tool_calls')];
+  const most = Array.from({ length: count - 1 }, () => vain);
+  const played = await play([...most, good, ...most, vain, lastAnswer], 'auto');
+  expect([played.outcome, played.requests.length, played.lines.at(-2)]).toEqual([
+    reason,
+    2 * count,
+    expect.stringContaining(`连续 ${count} 次${told}`),
   ]);
 });
 

@@ -29,7 +29,7 @@ import {
   titleUpdate,
 } from '../sessions/updates.ts';
 import { titleFrom, withoutChoices } from '../sessions/visibleText.ts';
-import { type Answer, requestAnswer } from './answer.ts';
+import { type Answer, requestAnswer, type ToolCall } from './answer.ts';
 import {
   compact,
   findCompactionEnd,
@@ -59,6 +59,9 @@ const FILTERED = '模型服务的内容审核中断了这个回答，它没有�
 /** A model that writes too much each time would go on for as long as it may. */
 const MOST_CUT_ANSWERS = 3;
 const CUT_AGAIN = `模型连续 ${MOST_CUT_ANSWERS} 次达到输出上限，没有写完要做的操作，先停在这里。可以请它分成几部分来写。`;
+/** Likewise one that writes no call that can run. Some manage it after a few times. */
+const MOST_VAIN_ANSWERS = 5;
+const VAIN_AGAIN = `模型连续 ${MOST_VAIN_ANSWERS} 次没有写对要做的操作，先停在这里。可以发送“继续”，或切换模型。`;
 const COMPACTED = '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。';
 
 export type StopReason = 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' | 'cancelled';
@@ -313,6 +316,9 @@ async function runRequests(
   const maxTurns = ofRecipe || (typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS);
   const nextRequest = await requestMaker(turn, session, run, life, prompt);
   let cutAnswers = 0;
+  let vainAnswers = 0;
+  const canRun = ({ name, brokenInput }: ToolCall) =>
+    brokenInput === undefined && session.extensions.findTool(name) !== undefined;
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '');
     await run.untilResumed();
@@ -337,9 +343,14 @@ async function runRequests(
         return 'end_turn';
       }
       cutAnswers = answer.calls.some(({ cutAfter }) => cutAfter !== undefined) ? cutAnswers + 1 : 0;
-      if (cutAnswers < MOST_CUT_ANSWERS) continue;
-      showNotice(store, session, CUT_AGAIN);
-      return 'max_tokens';
+      vainAnswers = answer.calls.some(canRun) ? 0 : vainAnswers + 1;
+      if (cutAnswers === MOST_CUT_ANSWERS) {
+        showNotice(store, session, CUT_AGAIN);
+        return 'max_tokens';
+      }
+      if (vainAnswers < MOST_VAIN_ANSWERS) continue;
+      showNotice(store, session, VAIN_AGAIN);
+      return 'max_turn_requests';
     }
     if (answer.reason === 'refusal') return 'refusal';
     if (!run.finish()) continue;
