@@ -377,7 +377,7 @@ export const ChatSessionView = memo(function ChatSessionView({
       <InitialMessageSender
         sessionId={sessionId}
         session={session}
-        messages={messages}
+        messageCount={messages.length}
         chatState={chatState}
         initialMessage={initialMessage}
         canAutoSubmit={!isReconnecting && !(noAutoSubmit && isEmpty)}

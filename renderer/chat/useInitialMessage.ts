@@ -2,14 +2,13 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import { useLocation, useSearchParams } from 'react-router';
 import { appEvents, type InitialMessage, sendAppEvent } from '../agent/appEvents.ts';
 import type { ChatState } from '../agent/conversation/snapshot.ts';
-import type { Message } from '../agent/message.ts';
 import type { Session } from '../agent/session/sessions.ts';
 import type { Submission } from './chatActions.ts';
 
 interface InitialMessageOptions {
   sessionId: string;
   session: Session | undefined;
-  messages: readonly Message[];
+  messageCount: number;
   chatState: ChatState;
   initialMessage: InitialMessage | undefined;
   canAutoSubmit: boolean;
@@ -23,7 +22,7 @@ interface InitialMessageOptions {
 export function useInitialMessage({
   sessionId,
   session,
-  messages,
+  messageCount,
   chatState,
   initialMessage,
   canAutoSubmit,
@@ -38,20 +37,23 @@ export function useInitialMessage({
   const message: InitialMessage | undefined =
     initialMessage ?? (isRestart ? state?.initialMessage : undefined);
   const isReady = session !== undefined && canAutoSubmit && chatState === 'idle';
-  const isFirst = message && session?.message_count === 0 && messages.length === 0;
+  const isFirst = message && session?.message_count === 0 && messageCount === 0;
   // A copied session shows its earlier messages before the changed one follows them.
-  const isNext = message ? message.isNext && messages.length > 0 : isRestart;
+  const isNext = message ? message.isNext && messageCount > 0 : isRestart;
   const isDue = isReady && Boolean(isFirst || isNext);
 
   const submit = useEffectEvent(() => {
+    const sentKey = message?.isNext && `orvane-sent:${message.id}`;
     const isSent =
       submittedFor.current === sessionId ||
-      (message?.id !== undefined && messages.some(({ id }) => id === message.id));
+      (sentKey !== undefined && sessionStorage.getItem(sentKey) !== null);
     // Without a text the last question is asked again.
     const isTaken = isSent || handleSubmit(message ?? { msg: '', images: [] });
     // The session has just become busy; the message goes when it is idle again.
     if (message && !isTaken) return;
     submittedFor.current = sessionId;
+    // The old address outlives the page, and the chat may have lost the message since.
+    if (sentKey) sessionStorage.setItem(sentKey, '');
     if (isRestart) {
       setQuery(
         (before) => {

@@ -222,23 +222,35 @@ test('a forked message goes once, also when another chat is opened at once', asy
   const address = page.url();
   await editMessage('苹果', '草莓');
   await page.keyboard.press('Control+Enter');
-  await page.waitForFunction(
+  const left = await page.waitForFunction(
     (before) => {
-      if (location.href === before) return false;
+      const { href } = location;
+      if (href === before) return false;
       location.href = before;
-      return true;
+      return href;
     },
     address,
     { polling: 1 },
   );
   const asked = () => model.questions.filter(({ body }) => body.includes('草莓')).length;
   await expect.poll(asked).toBe(1);
+
+  // Changed since, the copy no longer holds it.
+  const copy = String(await left.jsonValue()).replace('&shouldStartAgent=true', '');
+  await page.evaluate((href) => (location.href = href), copy);
+  await editMessage('草莓', '樱桃');
+  await page.getByRole('button', { name: '原地编辑消息' }).click();
+  await expect(said('草莓')).toHaveCount(0);
   await page.reload();
+  await expect(said('樱桃')).toBeVisible();
+  await page.goBack();
   await expect(said('苹果')).toBeVisible();
   await page.goBack();
-  await expect(said('草莓')).toBeVisible();
-  // Where it had been sent again, the address would ask for that no more.
+  await expect(said('樱桃')).toBeVisible();
   await expect(page).not.toHaveURL(/shouldStartAgent/);
+  // Whatever the old address had sent again would stand before this.
+  await send(page, '好了');
+  await expect.poll(() => model.questions.at(-1)?.body).toContain('好了');
   expect(asked()).toBe(1);
 });
 
