@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { bridge, notify, renderScreen } from '../../../tests/screen.tsx';
 import { MarkdownContent } from '../../chat/markdown/MarkdownContent.tsx';
+import { ChatFileContext } from '../files/chatFiles.ts';
 import { FilePath } from '../files/FilePath.tsx';
 import { SearchHighlighter } from './searchHighlighter.ts';
 import { SearchView } from './SearchView.tsx';
@@ -73,6 +74,8 @@ test('text that arrives is searched too, and one letter searches nothing', async
 
 const formatted = `The **net** price of \`20 pears\`, [half](https://a.example) a year
 
+See [the list](list.md) below
+
 | all | net |
 | --- | --- |
 | 1 | 23 |
@@ -92,7 +95,9 @@ test('text in several pieces is found as it is read', async () => {
         <span>+3</span>
         <span>+33</span>
       </div>
-      <MarkdownContent content={formatted} />
+      <ChatFileContext value={{ root: '/project', open: () => {}, browse: () => {} }}>
+        <MarkdownContent content={formatted} />
+      </ChatFileContext>
     </main>,
   );
   await expect.poll(() => document.querySelector('.hljs-keyword')).toBeTruthy();
@@ -105,6 +110,7 @@ test('text in several pieces is found as it is read', async () => {
   const whole = [
     'reports/summary of net.xlsx',
     'The net price of 20 pears, half a',
+    'See the list below',
     'const net = 1',
   ];
   expect(whole.flatMap(find)).toEqual(whole);

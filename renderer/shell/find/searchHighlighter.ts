@@ -36,7 +36,7 @@ function termPattern(term: string, isCaseSensitive: boolean): RegExp {
   return new RegExp(term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), isCaseSensitive ? 'g' : 'gi');
 }
 
-const formatting = 'a, code, del, em, span:not(.katex), strong';
+const formatting = 'a, code, del, em, span:not(.katex), strong, .ov-inline-file, .ov-inline-file *';
 
 /** Whether a text goes on in the piece that comes next, as with a word in bold. */
 function goesOn(piece: Text, next: Text): boolean {
