@@ -95,6 +95,7 @@ test.each([
 test.each<[CellValue[], string]>([
   [['', '17:30'], '0.371'],
   [['', '1:120'], 'text'],
+  [['', '=SUM(A2:B2)'], '0.371'],
   [['=TIME(9,0,0)<B2', ''], '0.371'],
   [['=B2<>""', ''], 'text'],
   [['=COUNTIF(B2:B9,"1:50")', ''], 'text'],
@@ -102,6 +103,31 @@ test.each<[CellValue[], string]>([
   const columns = [{ header: 'h' }, { header: 'i' }];
   const bytes = await makeWorkbook([{ name: 'a', columns, rows: [['', '8:55'], row] }]);
   expect((await storedRow(bytes))[1]).toMatch(new RegExp(`^${stored}`));
+});
+
+/** The first two are real times only where formulas can do with those. */
+test.each([
+  ['=IF(A2>"09:00","迟到","准时")', '准时'],
+  ['=(TIMEVALUE(B2)-TIMEVALUE(A2))*24', '8.5'],
+  ['=A2&"-"&B2', '08:55-17:25'],
+  ['=VALUE(LEFT(B2,FIND(":",B2)-1))', '17'],
+  ['=SUMPRODUCT((班次!A2:A3=D$1)*1)', '1'],
+  ['=IF(A2>TIME(9,0,0),"迟到","准时")&IF(LEFT(A2,1)="0","早","晚")', '准时早'],
+  ['=SUM(A2:B2)', '26:20'],
+  ['=SUM(班次!B2:B3)', '1:25'],
+])('times are written so that %s gives %j', async (formula, shown) => {
+  const headers = ['上班', '下班', '结果', '08:55'];
+  const columns = headers.map((header) => ({ header }));
+  const shifts = [
+    ['08:55', '0:45'],
+    ['10:00', '0:40'],
+  ];
+  const bytes = await makeWorkbook([
+    { name: '考勤', columns, rows: [['08:55', '17:25', formula]] },
+    { name: '班次', columns: columns.slice(0, 2), rows: shifts },
+  ]);
+  const [sheet] = await extractSheetRows(bytes, { asShown: true });
+  expect(sheet!.rows[1]![2]).toBe(shown);
 });
 
 test.each([

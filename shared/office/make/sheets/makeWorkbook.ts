@@ -8,6 +8,7 @@ import { sum, textWidth } from '../measure.ts';
 import { formatOfResult, type FormulaResult, workOutFormulas } from './formulaResults.ts';
 import { DIGITS_PER_EM, heightFor, linesIn, widthFor } from './cellSizes.ts';
 import { type Cell, sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
+import { findTimeUses } from './timeUses.ts';
 import { finishWorkbook, type SheetFacts, workbookRevisions } from './workbookParts.ts';
 
 type Results = ReadonlyMap<Cell, FormulaResult>;
@@ -146,7 +147,8 @@ function resultsByReference(grid: readonly Cell[][], results: Results): SheetFac
 
 export async function makeWorkbook(sheets: readonly SheetContent[]): Promise<Uint8Array> {
   checkNames(sheets);
-  const grids = new Map(sheets.map((sheet) => [sheet.name, sheetCells(sheet)]));
+  const uses = findTimeUses(sheets);
+  const grids = new Map(sheets.map((sheet) => [sheet.name, sheetCells(sheet, uses)]));
   const results = workOutFormulas(grids, sheets);
   const laidOut = sheets.map((sheet) => layOutSheet(sheet, grids.get(sheet.name)!, results));
   const file = await writeExcelFile(laidOut, { fontFamily: FONT, fontSize: FONT_POINTS }).toBlob();

@@ -1,5 +1,6 @@
 import { columnLetters } from '../../cellRefs.ts';
 import { storedFormula } from './formulaText.ts';
+import type { TimeUses } from './timeUses.ts';
 import { type ColumnReading, findAmount, findDate, readColumns } from './writtenValues.ts';
 
 export type CellValue = string | number | boolean | null;
@@ -40,9 +41,9 @@ function toCell(value: CellValue, column: ColumnReading, place: string): Cell {
 }
 
 /** The row of headings and the rows below it, each with a cell for every column. */
-export function sheetCells(sheet: SheetContent): Cell[][] {
+export function sheetCells(sheet: SheetContent, uses: TimeUses): Cell[][] {
   const { name, columns, rows } = sheet;
-  const readings = readColumns(sheet);
+  const readings = readColumns(sheet, uses);
   const body = rows.map((row, index) => {
     if (row.length > columns.length) {
       throw new Error(
