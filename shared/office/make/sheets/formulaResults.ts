@@ -59,6 +59,9 @@ export function workOutFormulas(
 /** Dates are counted in days; this range begins with the year 2000 and ends with 2099. */
 const isLikelyDate = (number: number) => number >= 36_526 && number < 73_051;
 
+/** Less than an hour, as a runner's 5:30 for a kilometre, where seconds count. */
+const hasOddSeconds = (days = 0) => days < 1 / 24 && Math.round(days * 86_400) % 60 > 0;
+
 /** `h:mm` as `[h]:mm`, which goes on counting past a day. */
 const countingOn = (format: string) =>
   format
@@ -80,7 +83,7 @@ export function formatOfResult({ value, kind }: FormulaResult, format?: string) 
     case 'time':
     case 'hours':
       if (number !== undefined && (number < 0 || isLikelyDate(number))) return format;
-      if (!format || shown === 'date') return '[h]:mm';
+      if (!format || shown === 'date') return hasOddSeconds(number) ? '[h]:mm:ss' : '[h]:mm';
       return kind === 'hours' && shown === 'time' ? countingOn(format) : format;
     case 'number':
       return shown ? undefined : format;

@@ -69,6 +69,10 @@ test.each([
   ['9:00', '[h]:mm', '0.375 [h]:mm'],
   ['37:30', 'h:mm', '1.5625 [h]:mm'],
   ['09:00', 'yyyy-mm-dd', '0.375 hh:mm'],
+  ['06:00', 'mm:ss', `${6 / 1440} mm:ss`],
+  ['0:06:00', '[m]:ss', `${6 / 1440} [m]:ss`],
+  ['1:30:00', 'mm:ss', '0.0625 h:mm:ss'],
+  ['1:30', '[m]', '0.0625 [m]'],
   ['09:00', '@', 'text @'],
   ['2026-12-01', 'hh:mm', '46357 yyyy-mm-dd'],
   ['2026/12/1', 'yyyy/m/d', '46357 yyyy/m/d'],
@@ -177,6 +181,7 @@ test.each([
   ['=SUMIF(班次!A:A,"乙",班次!C:C)+班次!C2', 'h:mm AM/PM', '39:00'],
   ['=SUM(班次!C2:C9)*24', 'h:mm', '39'],
   ['=AVERAGE(班次!C2:C9)', undefined, '19:30'],
+  ['=TIME(0,55,0)/10', undefined, '0:05:30'],
   ['=8/24', 'h:mm', '8:00'],
 ])('%s in a column of format %j shows %j', async (formula, format, shown) => {
   const [sheet] = await extractSheetRows(await workbookWith(formula, format), { asShown: true });

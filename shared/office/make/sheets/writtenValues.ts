@@ -1,5 +1,6 @@
 /** Tells which texts of a new sheet are amounts, dates and times. */
-import { showsNumbers } from '../../formatPlaces.ts';
+import { shownTime } from '../../cellDates.ts';
+import { showsHours, showsNumbers } from '../../formatPlaces.ts';
 import { numberTyped, typedMarks } from '../../edit/amounts.ts';
 import { dateTyped } from '../../typedDates.ts';
 import type { Cell, SheetContent } from './sheetCells.ts';
@@ -45,7 +46,8 @@ export function readColumns(
     const isOfTimes =
       use !== undefined ||
       (texts.every((text) => ANY_TIME.test(text)) && texts.some((text) => CLOCK_TIME.test(text)));
-    const marks = typedMarks('', format) + (!format && isOfTimes ? ':' : '');
+    const showsTimes = format ? /time|hours/.test(shownTime(format) ?? '') : isOfTimes;
+    const marks = typedMarks('', format) + (showsTimes ? ':' : '');
     // The format may leave the currency out.
     const currency = CURRENCY.test(marks) ? '' : findCurrency(texts);
     const isOfRatios = !format && !use && texts.some((text) => isRatio(text));
@@ -69,17 +71,23 @@ export function findDate(text: string, column: ColumnReading): Cell | undefined 
   const hasDay = /[-/年]/.test(text);
   if (keepsTimes && !hasDay) return undefined;
   const isPlain = ISO_DATE.test(text) || CLOCK_TIME.test(text);
-  const value = dateTyped(text, isPlain ? '-:' : marks);
+  // "05:30" in a column of `mm:ss` is no half past five.
+  const isOfMinutes = /m]?:s/i.test(format) && !showsHours(format);
+  const whole = isOfMinutes && /^\d+:\d\d$/.test(text) ? `0:${text}` : text;
+  const value = dateTyped(whole, isPlain ? '-:' : marks);
   if (value === undefined) return undefined;
-  const hasTime = text.includes(':');
   if (hasDay) {
+    const hasTime = text.includes(':');
     const isShown = format && (marks.includes('-') || (hasTime && marks.includes(':')));
     return hasTime
       ? { kind: 'moment', value, format: isShown ? format : 'yyyy-mm-dd hh:mm' }
       : { kind: 'date', value, format: isShown ? format : 'yyyy-mm-dd' };
   }
   // Where hours do not go on counting past a day, "37:40" would show as 13:40.
-  const isShown = format && marks.includes(':') && (value < 1 || /\[h+\]/i.test(format));
+  const isShown =
+    format &&
+    marks.includes(':') &&
+    (value < (isOfMinutes ? 1 / 24 : 1) || /\[[hm]+\]/i.test(format));
   const hours = value >= 1 ? '[h]' : /^\d\d/.test(text) ? 'hh' : 'h';
   const seconds = /:\d\d:/.test(text) ? ':ss' : '';
   return { kind: 'time', value, format: isShown ? format : `${hours}:mm${seconds}` };
