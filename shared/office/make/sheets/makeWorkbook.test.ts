@@ -111,7 +111,7 @@ test.each<[CellValue[], string]>([
 
 /** The first two are real times only where formulas can do with those. */
 test.each([
-  ['=IF(A2>"09:00","迟到","准时")', '准时'],
+  ['=IF(A2>"08:30","迟到","准时")&COUNT(A2)&MAX(A2)', '迟到00'],
   ['=(TIMEVALUE(B2)-TIMEVALUE(A2))*24', '8.5'],
   ['=A2&"-"&B2', '08:55-17:25'],
   ['=VALUE(LEFT(B2,FIND(":",B2)-1))', '17'],

@@ -3,14 +3,16 @@ import { type Expression, parseFormula } from '../../formulas/formulaSyntax.ts';
 import { isUnknown } from '../../formulas/formulaValues.ts';
 import type { SheetContent } from './sheetCells.ts';
 
-/** Where formulas disagree about a column, the greatest counts. */
+/** Where formulas disagree about a column, the greatest counts: a wrong answer is worse than none. */
 export const timeUse = {
   /** As in `D2-C2`, where a text counts like the time that it shows. */
   calculated: 1,
-  /** As in `C2>"09:00"` and `TIMEVALUE(C2)`, which fail with real times. */
+  /** As in `TIMEVALUE(C2)`, which fails with a real time. */
   asText: 2,
   /** As in `C2>TIME(9,0,0)` and `SUM(C2:C9)`, which pass over texts. */
   asNumber: 3,
+  /** As in `C2>"09:00"`, which no real time ever is. */
+  likeText: 4,
 } as const;
 
 /** For each sheet, by its name in lower case, those of its columns. */
@@ -62,7 +64,9 @@ export function findTimeUses(sheets: readonly SheetContent[]): TimeUses {
     const { operator, left, right } = expression;
     const sides = [left, right];
     const isComparison = /[<>=]/.test(operator);
-    if (operator === '&' || (isComparison && sides.some((one) => isShownTime(one, sheet)))) {
+    if (isComparison && sides.some((one) => isShownTime(one, sheet))) {
+      note(sheet, timeUse.likeText, ...sides);
+    } else if (operator === '&') {
       note(sheet, timeUse.asText, ...sides);
     } else if (!/^(?:=|<>)$/.test(operator)) {
       note(sheet, isComparison ? timeUse.asNumber : timeUse.calculated, ...sides);

@@ -55,7 +55,7 @@ export function readColumns(
       format,
       marks: marks + currency,
       showsNumbers: showsNumbers(format),
-      keepsTimes: use === timeUse.asText || isOfRatios,
+      keepsTimes: isOfRatios || use === timeUse.asText || use === timeUse.likeText,
     };
   });
 }
