@@ -3,10 +3,15 @@ export const NO_PLACES = /"[^"]*"|\[[^\]]*\]|[\\_*]./g;
 
 const placesOf = (code: string) => code.replace(NO_PLACES, '');
 
-/** Whether a number format shows of which day a date is. */
-export const showsDay = (code: string): boolean => /[yd]/i.test(placesOf(code));
+/** Whether a number format shows dates. "m" stands for months unless there are hours or seconds. */
+export const showsDay = (code: string): boolean =>
+  /[yd]|^[^hs]*m[^hs]*$/i.test(placesOf(code));
 
-/** Whether it shows the hours of a time, which may go on counting past a day. */
+/** Whether it shows times, which may go on counting past a day. */
+export const showsTime = (code: string): boolean =>
+  /[hs]/i.test(placesOf(code)) || /\[(?:h+|m+|s+)\]/i.test(code);
+
+/** Whether it shows the hours of a time. */
 export const showsHours = (code: string): boolean =>
   /h/i.test(placesOf(code)) || /\[h+\]/i.test(code);
 

@@ -9,7 +9,7 @@ const FIRST_SOUND_DAY = 61;
 
 /**
  * The day, with the time as its fraction, that `text` means in a cell whose format has these
- * `marks`: "-" where it shows dates, ":" where it shows times.
+ * `marks`, as `typedMarks` gives them: "1:45" is less than two minutes where no hours are shown.
  */
 export function dateTyped(text: string, marks: string): number | undefined {
   const plain = text.trim().replace(/(?<=\d)T(?=\d)/, ' ');
@@ -19,5 +19,8 @@ export function dateTyped(text: string, marks: string): number | undefined {
   const { kind, meanings } = readNumber(plain);
   const [value, ...others] = meanings;
   const isSound = isDate ? (value ?? 0) >= FIRST_SOUND_DAY : kind === 'time';
-  return isSound && others.length === 0 ? value : undefined;
+  if (!isSound || value === undefined || others.length > 0) return undefined;
+  if (!marks.includes('m') || !/^\d+:\d+$/.test(plain)) return value;
+  // The format would leave out an hour.
+  return value < 60 / 24 ? value / 60 : undefined;
 }

@@ -1,4 +1,4 @@
-import { showsDay, showsHours } from '../formatPlaces.ts';
+import { showsDay, showsHours, showsTime } from '../formatPlaces.ts';
 
 const PLAIN_DECIMAL = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
 const GROUPED = /^-?[1-9]\d{0,2}(?:,\d{3})+(?:\.\d+)?$/;
@@ -7,7 +7,7 @@ const MOST_DIGITS = 15;
 
 /**
  * What the number format of a cell shows besides digits, as far as people type it too: "-" stands
- * for dates, ":" for times.
+ * for dates, ":" for times, and "m" besides for those that begin with their minutes.
  */
 export function typedMarks(formatId: string, code: string | undefined): string {
   if (code === undefined) return builtInMarks.get(formatId) ?? '';
@@ -17,7 +17,8 @@ export function typedMarks(formatId: string, code: string | undefined): string {
     .filter((mark) => shown.includes(mark))
     .join('')
     .replace(/[¥￥]+/, '¥￥');
-  return signs + (showsDay(code) ? '-' : '') + (showsHours(code) ? ':' : '');
+  const times = showsHours(code) ? ':' : showsTime(code) ? ':m' : '';
+  return signs + (showsDay(code) ? '-' : '') + times;
 }
 
 const currencies = ['5', '6', '7', '8', '42', '44'].map((id) => [id, '¥￥$'] as const);
@@ -34,6 +35,8 @@ const builtInMarks = new Map<string, string>([
   ...dates,
   ...times,
   ['22', '-:'],
+  ['45', ':m'],
+  ['47', ':m'],
   // Which of the two they show hangs on the language.
   ['55', '-:'],
   ['56', '-:'],

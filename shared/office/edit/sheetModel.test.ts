@@ -77,6 +77,9 @@ test.each([
   ['9:00', '-', undefined],
   ['3:2', ':', undefined],
   ['9:00', '', undefined],
+  ['1:45', ':m', 105 / 86_400],
+  ['0:01:45', ':m', 105 / 86_400],
+  ['75:30', ':m', undefined],
 ])('%s typed into a cell whose format shows %j is day %s', (text, marks, day) => {
   expect(dateTyped(text, marks)).toBe(day);
 });
@@ -117,15 +120,20 @@ test.each([
   expect(table.match(/(?<= ref=")[^"]+/g)).toEqual([range, range]);
 });
 
-test('hours that go on past a day are shown and typed as hours', async () => {
+test.each([
+  ['[h]:mm', '1.5', '36:00', '37:30', '1.5625'],
+  ['mm:ss', '0.00125', '00:01:48', '1:30', '0.0010416666666666667'],
+  ['m"月"', '45915', '2025-09-15', '2025-10-01', '45931'],
+])('a cell in the format %s shows %s as %s, and takes %s as %s', async (...given) => {
+  const [format, stored, shown, typed, taken] = given;
   const before = await officeFile('xlsx', {
-    'xl/styles.xml': (text) => text.replace('yyyy\\-mm\\-dd', '[h]:mm'),
-    [SHEET]: (text) => text.replace('45915', '1.5'),
+    'xl/styles.xml': (text) => text.replace('yyyy\\-mm\\-dd', format.replaceAll('"', '&quot;')),
+    [SHEET]: (text) => text.replace('45915', stored),
   });
   const { pages } = await loadOfficeDocument(before, 'xlsx');
-  expect(pages[0]!.fields.find(({ id }) => id.endsWith('#C2'))?.value).toBe('36:00');
-  const after = await type(`${SHEET}#C2`, '37:30', before);
-  expect(await partText(after, SHEET)).toContain('<c r="C2" s="6"><v>1.5625</v></c>');
+  expect(pages[0]!.fields.find(({ id }) => id.endsWith('#C2'))?.value).toBe(shown);
+  const after = await type(`${SHEET}#C2`, typed, before);
+  expect(await partText(after, SHEET)).toContain(`<c r="C2" s="6"><v>${taken}</v></c>`);
 });
 
 test('where days count from 1904, dates stay as they are', async () => {

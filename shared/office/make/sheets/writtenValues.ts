@@ -1,6 +1,6 @@
 /** Tells which texts of a new sheet are amounts, dates and times. */
 import { shownTime } from '../../cellDates.ts';
-import { showsHours, showsNumbers } from '../../formatPlaces.ts';
+import { showsNumbers } from '../../formatPlaces.ts';
 import { numberTyped, typedMarks } from '../../edit/amounts.ts';
 import { dateTyped } from '../../typedDates.ts';
 import type { Cell, SheetContent } from './sheetCells.ts';
@@ -71,10 +71,7 @@ export function findDate(text: string, column: ColumnReading): Cell | undefined 
   const hasDay = /[-/年]/.test(text);
   if (keepsTimes && !hasDay) return undefined;
   const isPlain = ISO_DATE.test(text) || CLOCK_TIME.test(text);
-  // "05:30" in a column of `mm:ss` is no half past five.
-  const isOfMinutes = /m]?:s/i.test(format) && !showsHours(format);
-  const whole = isOfMinutes && /^\d+:\d\d$/.test(text) ? `0:${text}` : text;
-  const value = dateTyped(whole, isPlain ? '-:' : marks);
+  const value = dateTyped(text, isPlain ? `-:${marks}` : marks);
   if (value === undefined) return undefined;
   if (hasDay) {
     const hasTime = text.includes(':');
@@ -87,7 +84,7 @@ export function findDate(text: string, column: ColumnReading): Cell | undefined 
   const isShown =
     format &&
     marks.includes(':') &&
-    (value < (isOfMinutes ? 1 / 24 : 1) || /\[[hm]+\]/i.test(format));
+    (value < (marks.includes('m') ? 1 / 24 : 1) || /\[[hm]+\]/i.test(format));
   const hours = value >= 1 ? '[h]' : /^\d\d/.test(text) ? 'hh' : 'h';
   const seconds = /:\d\d:/.test(text) ? ':ss' : '';
   return { kind: 'time', value, format: isShown ? format : `${hours}:mm${seconds}` };
