@@ -7,18 +7,26 @@ import { typedMarks } from './amounts.ts';
 /** The styles of a workbook's cells, by their number. */
 export class CellStyles {
   readonly #document: Document | null;
-  readonly #dates: ReadonlySet<string>;
-  readonly #formats: ReadonlyMap<string, string>;
-  readonly #marks: Map<string, string>;
+  #dates: ReadonlySet<string> = new Set();
+  #formatIds: ReadonlyMap<string, string> = new Map();
+  #formats: ReadonlyMap<string, string> = new Map();
+  #marks: ReadonlyMap<string, string> = new Map();
   /** Once it has a new style. */
   changed: Document | undefined;
 
   constructor(document: Document | null) {
     this.#document = document;
-    this.#dates = document ? findDateStyles(document) : new Set();
-    const formatOf = (id: string, code?: string) => code ?? getFormatFromId(Number(id)) ?? '';
-    this.#formats = document ? readCellFormats(document, formatOf) : new Map();
-    this.#marks = new Map(document ? readCellFormats(document, typedMarks) : []);
+    if (document) this.#read(document);
+  }
+
+  #read(document: Document): void {
+    this.#dates = findDateStyles(document);
+    this.#formatIds = readCellFormats(document, (id) => id);
+    this.#formats = readCellFormats(
+      document,
+      (id, code) => code ?? getFormatFromId(Number(id)) ?? '',
+    );
+    this.#marks = readCellFormats(document, typedMarks);
   }
 
   showsDate(style: string): boolean {
@@ -30,23 +38,30 @@ export class CellStyles {
     return this.#formats.get(style) ?? '';
   }
 
+  /** The number by which the workbook knows that format. */
+  formatIdOf(style: string): string {
+    return this.#formatIds.get(style) ?? '0';
+  }
+
   /** What `numberTyped` and `dateTyped` accept besides digits. */
   marksOf(style: string): string {
     return this.#marks.get(style) ?? '';
   }
 
-  /** The style that has the number format of `model` and is like `style` in all else. */
-  withFormatOf(model: string, style: string): string {
-    const [list] = xmlElements(this.#document!, 'cellXfs');
-    const known = childElements(list!, 'xf');
-    const wanted = (known[Number(style)] ?? known[0]!).cloneNode(true) as Element;
-    wanted.setAttribute('numFmtId', known[Number(model)]!.getAttribute('numFmtId') ?? '0');
+  /** The style with the number format `formatId` that is like `style` in all else. */
+  withFormat(formatId: string, style: string): string {
+    const [list] = this.#document ? xmlElements(this.#document, 'cellXfs') : [];
+    const known = list ? childElements(list, 'xf') : [];
+    const own = known[Number(style)];
+    if (!list || !own) return style;
+    const wanted = own.cloneNode(true) as Element;
+    wanted.setAttribute('numFmtId', formatId);
     wanted.setAttribute('applyNumberFormat', '1');
     const place = known.findIndex((one) => one.isEqualNode(wanted));
     if (place >= 0) return String(place);
-    list!.appendChild(wanted);
-    list!.setAttribute('count', String(known.length + 1));
-    this.#marks.set(String(known.length), this.marksOf(model));
+    list.appendChild(wanted);
+    list.setAttribute('count', String(known.length + 1));
+    this.#read(this.#document!);
     this.changed = this.#document!;
     return String(known.length);
   }

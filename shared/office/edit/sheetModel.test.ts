@@ -105,6 +105,19 @@ test('a date or a time below others becomes one, in their format and its own loo
   expect(await findChangedParts(after, again)).toEqual([SHEET]);
 });
 
+test('new formulas show dates and times as such, and totals of times past a day', async () => {
+  const before = await sheetFile('<row r="1"><c r="A1" s="6"><v>46357</v></c></row>');
+  const typed = { A2: '=A1+30', B2: '=A2-A1', C2: '=TIME(18,0,0)', C3: '=SUM(C1:C2,C2)', D2: '=A1' };
+  const edits = new Map(Object.entries(typed).map(([cell, text]) => [`${SHEET}#${cell}`, text]));
+  const { zip } = await loadOfficeDocument(before, 'xlsx', edits, true);
+  const [sheet] = await extractSheetRows(await zip.generateAsync({ type: 'uint8array' }));
+  expect(sheet!.rows).toEqual([
+    ['2026-12-01'],
+    ['2026-12-31', '30', '18:00', '2026-12-01'],
+    ['', '', '36:00:00'],
+  ]);
+});
+
 test.each([
   [{ A3: '茶', B3: '5' }, 'A1:B3'],
   [{ A4: '茶', B4: '5', A3: '水', B3: '=Goods[[#This Row],[数量]]+1' }, 'A1:B4'],

@@ -8,6 +8,7 @@ import type { CellStyles } from './cellStyles.ts';
 import { findCellAbove, findOrCreateCell, writeCell } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
 import { findLockedCells } from './lockedCells.ts';
+import { formatResults } from './resultFormats.ts';
 
 const LONGEST_CELL_TEXT = 32_767;
 const EDITABLE_TYPES = new Set(['s', 'inlineStr', 'n', 'str']);
@@ -69,7 +70,7 @@ function findDate(cell: Element, text: string, { styles }: WorkbookTables): stri
   const style = above && styleOf(above);
   const date = style && dateTyped(text, styles.marksOf(style));
   if (!style || date === undefined) return undefined;
-  cell.setAttribute('s', styles.withFormatOf(style, styleOf(cell)));
+  cell.setAttribute('s', styles.withFormat(styles.formatIdOf(style), styleOf(cell)));
   return String(date);
 }
 
@@ -127,6 +128,7 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
   const own = Array.from(edits)
     .filter(([id]) => id.startsWith(prefix))
     .map(([id, text]) => [id.slice(prefix.length), text] as const);
+  const formulas = new Set<Element>();
   // From the top, since a cell may take the format of the one above.
   for (const [reference, text] of own.sort(byRow)) {
     const refusal = new Error(`无法保存单元格 ${reference}`);
@@ -136,9 +138,12 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
       throw childElements(cell, 'f').length > 0 ? new Error('公式单元格只读。') : refusal;
     }
     writeText(cell, text, workbook);
+    if (childElements(cell, 'f').length > 0) formulas.add(cell);
     reach(reference);
     if (isNew) dimension?.setAttribute('ref', `A1:${columnLetters(lastColumn)}${lastRow}`);
   }
+
+  if (formulas.size > 0) formatResults(sheetData, formulas, workbook.styles);
 
   const rows = Math.min(LAST_ROW, Math.max(30, lastRow + 5));
   const cols = Math.min(LAST_COLUMN, Math.max(8, lastColumn + 2));

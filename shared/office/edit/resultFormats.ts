@@ -1,0 +1,55 @@
+import type { Element } from '@xmldom/xmldom';
+import { shownTime } from '../cellDates.ts';
+import { parseCellRef } from '../cellRefs.ts';
+import { findKinds } from '../make/sheets/formulaKinds.ts';
+import type { Cell } from '../make/sheets/sheetCells.ts';
+import { childElements, xmlElements } from '../xmlParts.ts';
+import type { CellStyles } from './cellStyles.ts';
+import { findCellAbove } from './cellWriting.ts';
+
+/** Every spreadsheet knows these formats by their numbers. */
+const USUAL = { date: '14', time: '20', hours: '46' };
+const EMPTY: Cell = { kind: 'empty', value: null };
+
+const styleOf = (cell: Element) => cell.getAttribute('s') ?? '0';
+
+/** What a cell holds, as far as its format tells. */
+function readKind(cell: Element, styles: CellStyles): Cell {
+  const isNumber = /^n?$/.test(cell.getAttribute('t') ?? '') && childElements(cell).length > 0;
+  if (!isNumber) return EMPTY;
+  const shown = shownTime(styles.formatOf(styleOf(cell)));
+  if (!shown) return { kind: 'number', value: 0 };
+  return { kind: shown === 'date' ? 'date' : 'time', value: 0, format: '' };
+}
+
+/** Shows the dates and times that new formulas result in as such, where their cells have no format. */
+export function formatResults(
+  sheetData: Element,
+  formulas: ReadonlySet<Element>,
+  styles: CellStyles,
+): void {
+  const plain = new Map<Cell, Element>();
+  const grid: Cell[][] = [];
+  for (const cell of xmlElements(sheetData, 'c')) {
+    const [row, column] = parseCellRef(cell.getAttribute('r') ?? '');
+    const isPlain = formulas.has(cell) && /^(?:general)?$/i.test(styles.formatOf(styleOf(cell)));
+    const content: Cell = isPlain
+      ? { kind: 'formula', value: cell.textContent ?? '' }
+      : readKind(cell, styles);
+    if (isPlain) plain.set(content, cell);
+    while (grid.length < row) grid.push([]);
+    const cells = grid[row - 1]!;
+    while (cells.length < column - 1) cells.push(EMPTY);
+    cells.push(content);
+  }
+  if (plain.size === 0) return;
+  for (const [content, kind] of findKinds(new Map([['', grid]]), [])) {
+    if (kind !== 'date' && kind !== 'time' && kind !== 'hours') continue;
+    const cell = plain.get(content)!;
+    const above = findCellAbove(cell);
+    const shown = above && shownTime(styles.formatOf(styleOf(above)));
+    const isFitting = shown === kind || (shown === 'hours' && kind === 'time');
+    const format = isFitting ? styles.formatIdOf(styleOf(above!)) : USUAL[kind];
+    cell.setAttribute('s', styles.withFormat(format, styleOf(cell)));
+  }
+}
