@@ -41,6 +41,8 @@ function findFault(code: string): string | undefined {
   if (stray) return `has a stray ${stray}`;
   if (/;/.test(code.replace(/\{[^}]*\}/g, ''))) return 'needs commas between arguments';
   if (!isBalanced(code)) return 'has unbalanced brackets';
+  // Only typed formulas may name a cell of their row so.
+  if (code.includes('[@')) return 'has [@…]; write the cell itself, such as B2';
   if (/(?:^|[-+*/^&=<>,:])\s*$|^\s*[*/^&=<>,]/.test(code)) return 'is incomplete';
   const unsupported = Array.from(code.matchAll(CALL), ([, name = '']) => name.toUpperCase()).find(
     (name) => unsupportedFunctions.has(name),

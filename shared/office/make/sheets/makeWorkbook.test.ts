@@ -191,6 +191,7 @@ test.each([
 
 test.each([
   ['=SUM(B2', 'unbalanced'],
+  ['=[@数量]*2', 'write the cell itself'],
   ['=SUM（B2）', 'stray （'],
   ['=IF(B2;1;2)', 'commas'],
   ['=B2+', 'incomplete'],
