@@ -4,8 +4,7 @@ export const NO_PLACES = /"[^"]*"|\[[^\]]*\]|[\\_*]./g;
 const placesOf = (code: string) => code.replace(NO_PLACES, '');
 
 /** Whether a number format shows dates. "m" stands for months unless there are hours or seconds. */
-export const showsDay = (code: string): boolean =>
-  /[yd]|^[^hs]*m[^hs]*$/i.test(placesOf(code));
+export const showsDay = (code: string): boolean => /[yd]|^[^hs]*m[^hs]*$/i.test(placesOf(code));
 
 /** Whether it shows times, which may go on counting past a day. */
 export const showsTime = (code: string): boolean =>

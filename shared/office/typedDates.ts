@@ -1,4 +1,5 @@
 import { readNumber } from './formulas/textNumbers.ts';
+import { inPlainWidth } from './plainWidth.ts';
 
 /** A year, a month and a day; "2026-12" and "3-2" may stand for anything. */
 const FULL_DATE = /^\d{4}(?:([-/])\d{1,2}\1\d{1,2}(?!\d)|年\d{1,2}月\d{1,2}日)/;
@@ -12,7 +13,9 @@ const FIRST_SOUND_DAY = 61;
  * `marks`, as `typedMarks` gives them: "1:45" is less than two minutes where no hours are shown.
  */
 export function dateTyped(text: string, marks: string): number | undefined {
-  const plain = text.trim().replace(/(?<=\d)T(?=\d)/, ' ');
+  const plain = inPlainWidth(text)
+    .trim()
+    .replace(/(?<=\d)T(?=\d)/, ' ');
   const isDate = FULL_DATE.test(plain);
   const isWanted = (isDate && marks.includes('-')) || (TIME.test(plain) && marks.includes(':'));
   if (!isWanted) return undefined;

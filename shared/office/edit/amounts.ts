@@ -1,4 +1,5 @@
 import { showsDay, showsHours, showsTime } from '../formatPlaces.ts';
+import { inPlainWidth } from '../plainWidth.ts';
 
 const PLAIN_DECIMAL = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
 const GROUPED = /^-?[1-9]\d{0,2}(?:,\d{3})+(?:\.\d+)?$/;
@@ -49,7 +50,7 @@ const builtInMarks = new Map<string, string>([
 export function numberTyped(text: string, marks: string): string | undefined {
   if (marks === '@') return undefined;
   const [, sign = '', currency, amount = '', percent] =
-    /^(-?)([¥￥$€£]?)(-?[\d.,]+)(%?)$/.exec(text.trim()) ?? [];
+    /^(-?)([¥￥$€£]?)(-?[\d.,]+)(%?)$/.exec(inPlainWidth(text).trim()) ?? [];
   if ((currency && !marks.includes(currency)) || (percent && !marks.includes('%')))
     return undefined;
   const number = sign + (GROUPED.test(amount) ? amount.replaceAll(',', '') : amount);

@@ -51,6 +51,9 @@ test.each([
   ['1,280', '', '1280'],
   ['-1,234,567.5', '', '-1234567.5'],
   ['12,80', '', undefined],
+  ['１，２８０', '', '1280'],
+  ['００１', '', undefined],
+  ['5²', '', undefined],
   ['6.4%', '%', '0.064'],
   ['6.4%', '', undefined],
   ['¥1,280', '¥￥', '1280'],
@@ -73,6 +76,7 @@ test.each([
   ['3-2', '-', undefined],
   ['9:00', ':', 0.375],
   ['下午6:00', ':', 0.75],
+  ['9：00', ':', 0.375],
   ['36:00', ':', 1.5],
   ['9:00', '-', undefined],
   ['3:2', ':', undefined],
@@ -107,7 +111,13 @@ test('a date or a time below others becomes one, in their format and its own loo
 
 test('new formulas show dates and times as such, and totals of times past a day', async () => {
   const before = await sheetFile('<row r="1"><c r="A1" s="6"><v>46357</v></c></row>');
-  const typed = { A2: '=A1+30', B2: '=A2-A1', C2: '=TIME(18,0,0)', C3: '=SUM(C1:C2,C2)', D2: '=A1' };
+  const typed = {
+    A2: '=A1+30',
+    B2: '=A2-A1',
+    C2: '=TIME(18,0,0)',
+    C3: '=SUM(C1:C2,C2)',
+    D2: '=A1',
+  };
   const edits = new Map(Object.entries(typed).map(([cell, text]) => [`${SHEET}#${cell}`, text]));
   const { zip } = await loadOfficeDocument(before, 'xlsx', edits, true);
   const [sheet] = await extractSheetRows(await zip.generateAsync({ type: 'uint8array' }));

@@ -1,5 +1,6 @@
 /** The numbers, amounts, dates and times that texts stand for, as spreadsheets read typed ones. */
 import { parseDate, parseNumber, parseTime } from 'numfmt';
+import { inPlainWidth } from '../plainWidth.ts';
 
 /**
  * What a text is as a number: one meaning where all agree. Otherwise one for each of `REGIONS`, and
@@ -70,9 +71,7 @@ function read(text: string): TextReading {
   const found = parse(trimmed);
   if (found !== TEXT) return found;
   // Wide characters and other spaces are taken for plain ones by some programs only.
-  const plain = trimmed
-    .replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0))
-    .trim();
+  const plain = inPlainWidth(trimmed).trim();
   const { kind, meanings } = plain === trimmed ? TEXT : parse(plain);
   if (kind === 'text' || meanings.length > 1) return { kind, meanings };
   return { kind, meanings: [...REGIONS.map(() => meanings[0]), undefined] };
