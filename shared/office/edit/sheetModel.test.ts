@@ -128,6 +128,20 @@ test('new formulas show dates and times as such, and totals of times past a day'
   ]);
 });
 
+test('the first total of a row that was filled to the right hands its formula on', async () => {
+  const before = await sheetFile(
+    '<row r="1"><c r="A1"><v>1</v></c><c r="B1"><v>2</v></c><c r="C1"><v>3</v></c></row>' +
+      '<row r="2"><c r="A2"><f t="shared" ref="A2:C2" si="0">SUM(A1:A$1,$A1)</f><v>2</v></c>' +
+      '<c r="B2"><f t="shared" si="0"/><v>3</v></c><c r="C2"><f t="shared" si="0"/><v>4</v></c></row>',
+  );
+  const edits = new Map([[`${SHEET}#A2`, '9']]);
+  const { zip } = await loadOfficeDocument(before, 'xlsx', edits, true);
+  expect(await zip.file(SHEET)!.async('string')).toContain(
+    '<c r="A2"><v>9</v></c><c r="B2"><f t="shared" si="0" ref="B2:C2">SUM(B1:B$1,$A1)</f><v>3</v></c>' +
+      '<c r="C2"><f t="shared" si="0"/><v>4</v></c>',
+  );
+});
+
 test.each([
   [{ A3: '茶', B3: '5' }, 'A1:B3'],
   [{ A4: '茶', B4: '5', A3: '水', B3: '=Goods[[#This Row],[数量]]+1' }, 'A1:B4'],

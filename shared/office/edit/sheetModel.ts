@@ -7,6 +7,7 @@ import { numberTyped } from './amounts.ts';
 import type { CellStyles } from './cellStyles.ts';
 import { findCellAbove, findOrCreateCell, writeCell } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
+import { handOnFormula, isReplaceable } from './filledFormulas.ts';
 import { findLockedCells } from './lockedCells.ts';
 import { formatResults } from './resultFormats.ts';
 
@@ -34,18 +35,12 @@ type ReadCell = Pick<EditField, 'value' | 'isText'> & { locked: boolean };
 
 const styleOf = (cell: Element) => cell.getAttribute('s') ?? '0';
 
-/** Neither fills a range nor stands for the cells to which it was filled down. */
-const isPlainFormula = (formula: Element) => {
-  const type = formula.getAttribute('t') || 'normal';
-  return type === 'normal' || (type === 'shared' && !formula.textContent);
-};
-
 function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   const type = cell.getAttribute('t') || 'n';
   const stored = childElements(cell, 'v')[0]?.textContent ?? '';
   const [formula] = childElements(cell, 'f');
   if (formula) {
-    const locked = !(workbook.takesFormulas && isPlainFormula(formula));
+    const locked = !(workbook.takesFormulas && isReplaceable(formula));
     return { value: `=${formula.textContent || stored}`, locked };
   }
   if (type === 'inlineStr') return { value: xmlText(cell), locked: false, isText: true };
@@ -137,6 +132,7 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
     if (readCell(cell, workbook).locked) {
       throw childElements(cell, 'f').length > 0 ? new Error('公式单元格只读。') : refusal;
     }
+    handOnFormula(cell);
     writeText(cell, text, workbook);
     if (childElements(cell, 'f').length > 0) formulas.add(cell);
     reach(reference);

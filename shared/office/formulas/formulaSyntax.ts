@@ -1,4 +1,4 @@
-import { findCellPlace, LAST_COLUMN, LAST_ROW } from '../cellRefs.ts';
+import { columnLetters, findCellPlace, LAST_COLUMN, LAST_ROW } from '../cellRefs.ts';
 import { CellError, UnknownResult, type Value } from './formulaValues.ts';
 
 /** A part of a reference that `$` has fixed does not move with a copied formula. */
@@ -62,6 +62,26 @@ function readTokens(formula: string): Token[] {
     if (found[0].trim()) tokens.push(found.groups!);
   }
   return tokens;
+}
+
+/** The formula as it reads some columns further right. Undefined where that cannot be told. */
+export function movedRight(formula: string, columns: number): string | undefined {
+  let moved = '';
+  TOKEN.lastIndex = 0;
+  while (TOKEN.lastIndex < formula.length) {
+    const found = TOKEN.exec(formula);
+    if (!found) return undefined;
+    const reference = found.groups!['reference'];
+    const start = (reference?.lastIndexOf('!') ?? -1) + 1;
+    moved += reference
+      ? reference.slice(0, start) +
+        reference.slice(start).replace(/(?<![$A-Z])[A-Z]+/gi, (letters) => {
+          const [, column = 0] = findCellPlace(`${letters.toUpperCase()}1`) ?? [];
+          return columnLetters(column + columns);
+        })
+      : found[0];
+  }
+  return moved;
 }
 
 function readCorner(text: string, edge: 'first' | 'last'): Corner {
