@@ -4,6 +4,9 @@ import { findDateStyles, readCellFormats } from '../cellDates.ts';
 import { childElements, xmlElements } from '../xmlParts.ts';
 import { typedMarks } from './amounts.ts';
 
+/** The number of a cell's style. */
+export const styleOf = (cell: Element) => cell.getAttribute('s') ?? '0';
+
 /** The styles of a workbook's cells, by their number. */
 export class CellStyles {
   readonly #document: Document | null;

@@ -4,14 +4,12 @@ import { parseCellRef } from '../cellRefs.ts';
 import { findKinds } from '../make/sheets/formulaKinds.ts';
 import type { Cell } from '../make/sheets/sheetCells.ts';
 import { childElements, xmlElements } from '../xmlParts.ts';
-import type { CellStyles } from './cellStyles.ts';
+import { type CellStyles, styleOf } from './cellStyles.ts';
 import { findCellAbove } from './cellWriting.ts';
 
 /** Every spreadsheet knows these formats by their numbers. */
 const USUAL = { date: '14', time: '20', hours: '46' };
 const EMPTY: Cell = { kind: 'empty', value: null };
-
-const styleOf = (cell: Element) => cell.getAttribute('s') ?? '0';
 
 /** What a cell holds, as far as its format tells. */
 function readKind(cell: Element, styles: CellStyles): Cell {

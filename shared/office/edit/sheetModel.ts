@@ -4,7 +4,7 @@ import { columnLetters, LAST_COLUMN, LAST_ROW, parseCellRef } from '../cellRefs.
 import { cellText, childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { dateTyped } from '../typedDates.ts';
 import { numberTyped } from './amounts.ts';
-import type { CellStyles } from './cellStyles.ts';
+import { type CellStyles, styleOf } from './cellStyles.ts';
 import { findCellAbove, findOrCreateCell, writeCell } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
 import { handOnFormula, isReplaceable } from './filledFormulas.ts';
@@ -32,8 +32,6 @@ export interface Sheet {
 }
 
 type ReadCell = Pick<EditField, 'value' | 'isText'> & { locked: boolean };
-
-const styleOf = (cell: Element) => cell.getAttribute('s') ?? '0';
 
 function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   const type = cell.getAttribute('t') || 'n';
