@@ -18,8 +18,9 @@ export function typedMarks(formatId: string, code: string | undefined): string {
     .filter((mark) => shown.includes(mark))
     .join('')
     .replace(/[¥￥]+/, '¥￥');
-  const times = showsHours(code) ? ':' : showsTime(code) ? ':m' : '';
-  return signs + (showsDay(code) ? '-' : '') + times;
+  const times = showsTime(code) ? ':' : '';
+  const minutes = !showsHours(code) && /m]?:?s/i.test(code.replace(/"[^"]*"/g, '')) ? 'm' : '';
+  return signs + (showsDay(code) ? '-' : '') + times + minutes;
 }
 
 const currencies = ['5', '6', '7', '8', '42', '44'].map((id) => [id, '¥￥$'] as const);
