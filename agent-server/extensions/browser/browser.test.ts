@@ -205,10 +205,10 @@ test.each([
 });
 
 /** What a question tells of a click on `found`, or of one that nobody could check. */
-const sight = (found?: string, page?: string, dialog?: string): Sight => ({
+const sight = (found?: string, page?: string, dialog?: string, isEmbedded = false): Sight => ({
   page,
   dialog,
-  elements: [{ target: 'e14', found, isEmbedded: false }],
+  elements: [{ target: 'e14', found, isEmbedded }],
 });
 
 test.each([
@@ -228,6 +228,7 @@ test.each([
 test.each([
   [sight('取消', 'a.example'), sight('取消', 'b.example'), 'changed'],
   [sight('取消', '10.0.0.1'), sight('取消', '10.0.0.2'), 'changed'],
+  [sight('取消', 'a.example'), sight('取消', 'a.example', undefined, true), 'changed'],
   [sight('取消', 'a.example'), sight('取消'), 'unseen'],
   [sight('取消'), sight('取消', 'a.example'), 'same'],
   [sight(), sight(undefined, 'a.example', '"确定？"'), 'changed'],

@@ -52,18 +52,21 @@ export function tell({ page, dialog, elements }: Sight): string {
  * found now. What was named and is out of sight now may have become anything.
  */
 export function compare(allowed: Sight, now: Sight): 'same' | 'unseen' | 'changed' {
-  const elements = allowed.elements.flatMap(({ found }, index) =>
-    found === undefined ? [] : [{ found, current: now.elements[index]?.found }],
+  const elements = allowed.elements.flatMap(({ found, isEmbedded }, index) =>
+    found === undefined ? [] : [{ found, isEmbedded, current: now.elements[index] }],
   );
   const isOther =
     (now.dialog !== undefined && now.dialog !== allowed.dialog) ||
     (allowed.page !== undefined && now.page !== undefined && now.page !== allowed.page) ||
     elements.some(
-      ({ found, current }) => current !== undefined && !isSameButNumbers(found, current),
+      ({ found, isEmbedded, current }) =>
+        current?.found !== undefined &&
+        // When a tab closes, the marks of another page may lie in a page of any site within it.
+        (current.isEmbedded !== isEmbedded || !isSameButNumbers(found, current.found)),
     );
   if (isOther) return 'changed';
   const isUnseen =
     (allowed.page !== undefined && now.page === undefined) ||
-    elements.some(({ current }) => current === undefined);
+    elements.some(({ current }) => current?.found === undefined);
   return isUnseen ? 'unseen' : 'same';
 }
