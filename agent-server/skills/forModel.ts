@@ -5,9 +5,9 @@ import type { Skill } from './skills.ts';
 const LIST_LENGTH = 16_000;
 const MOST_SKILLS = 400;
 
-/** Authors mark so what only the user may begin, such as a release. */
+/** Authors mark so what only the user may begin, such as a release. A remark may follow. */
 const waitsForUser = ({ properties }: Skill) =>
-  String(properties['disable-model-invocation']) === 'true';
+  /^true\b/.test(String(properties['disable-model-invocation']));
 
 /** One line for each skill that the model may choose; the more there are, the shorter. */
 export function listForModel(skills: readonly Skill[]): string {

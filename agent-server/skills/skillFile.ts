@@ -82,9 +82,10 @@ function readHead(text: string, room: HeadRoom): Omit<SkillText, 'content'> {
   const isLong = text.length > USUAL_LENGTH;
   if (isLong) room.left -= text.length;
   if (isLong && room.left < 0) {
-    // Name and description stand at the start.
+    // Name and description stand at the start. That only the user may begin it may stand anywhere.
     const start = assertShort(text).slice(0, 2 * USUAL_LENGTH);
-    const { name = '', description = '', ...properties } = readBareFields(start);
+    const [limit = ''] = /^disable-model-invocation:.*/m.exec(text) ?? [];
+    const { name = '', description = '', ...properties } = readBareFields(`${start}\n${limit}`);
     return { name, description, properties };
   }
   const document = readFields(text);

@@ -98,7 +98,8 @@ test('a skill may be long, but the fields at its head may not, and the user read
 
 test('a hundred long heads hold nobody up, and hide no skill', async () => {
   const fields = Array.from({ length: 5_000 }, (_, count) => `k${count}: 1`).join('\n');
-  const head = `name: "n"\ndescription: Use when: asked\ndisable-model-invocation: true\n${fields}`;
+  const flag = 'disable-model-invocation: true # by hand';
+  const head = `name: "n"\ndescription: Use when asked\n${fields}\n${flag}`;
   for (let count = 0; count < 100; count++) {
     write(ofProject(`s${count}/SKILL.md`), front(head.replace('"n"', `"n ${count}"`)));
   }
@@ -106,12 +107,10 @@ test('a hundred long heads hold nobody up, and hide no skill', async () => {
   const { skills } = await availableSkills(project);
   expect(process.threadCpuUsage(before).user).toBeLessThan(8_000_000);
   const read = skills.filter(
-    ({ name, description, properties }) =>
-      name.startsWith('n ') &&
-      description === 'Use when: asked' &&
-      String(properties['disable-model-invocation']) === 'true',
+    ({ name, description }) => name.startsWith('n ') && description === 'Use when asked',
   );
   expect(read).toHaveLength(100);
+  expect(await openSummon().instructions?.(project)).not.toContain('Use when asked');
 });
 
 test('the model learns of the skills that it may choose itself, in little room', async () => {
