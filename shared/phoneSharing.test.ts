@@ -45,6 +45,7 @@ test.each([
   'export OPENAI_KEY=NEVERSHOWN',
   'MAP_KEY = "NEVERSHOWN5f2b81c09d7e4a63"',
   'FERNET_KEY = b"NEVERSHOWN5f2b81c09d7e4a63"',
+  "MAP_KEY = os.getenv('MAP_KEY') or f'NEVERSHOWN5f2b81'",
   'Cookie 里是 JSESSIONID=NEVERSHOWN',
   'AppSecret 为 NEVERSHOWN1',
   '登录密码 是：NEVERSHOWN1',
@@ -77,6 +78,7 @@ test.each([
   '密码是 ',
   '-secret',
   ' -u a:',
+  'A_KEY = 12a ',
 ])('a text of one megabyte full of %j is read at once', (beginning) => {
   // The time of the processor, which other programs may keep busy.
   const start = process.cpuUsage();

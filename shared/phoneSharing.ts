@@ -121,9 +121,9 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
     '[凭据已隐藏]',
   ],
   // A variable of the environment. In small letters it is often the key of a table, and with blanks
-  // a constant of a program: there a long value with several digits is a secret.
+  // a constant of a program: there a long word with several digits is a secret, also within a call.
   [
-    /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=[^\S\n]*b?["'`]?(?=(?:[\w+/-]*?\d){3})[\w+/-]{24}).*/g,
+    /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=(?!=).{0,200}?(?<![\w+/-])(?=(?:[\w+/-]*?\d){3})[\w+/-]{16}).*/g,
     '[凭据已隐藏]',
   ],
   // Without a colon only what looks like a password: "密码是 abc123", a cell of a table.
