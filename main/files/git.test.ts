@@ -179,12 +179,14 @@ describe('a branch of a strange folder', () => {
 
 const inFolders = ['--cone', 'app/ui'];
 const byPattern = ['--no-cone', '/app/ui/'];
+const byHand = ['--cone', 'app/ui'];
 
 test.each([
   ['is switched with all that is chosen', inFolders, ['notes', 'app/.gitattributes', 'app/ui/a']],
   ['stays without a file above the chosen folder', inFolders, ['app/.gitattributes', 'app/ui/a']],
   ['is switched with all that is chosen', byPattern, ['app/.gitattributes', 'app/ui/a']],
   ['stays without the attributes above a chosen file', byPattern, ['app/ui/a']],
+  ['stays without the attributes above a file chosen by hand', byHand, ['notes', 'app/ui/a']],
 ])('a partial copy %s (%j)', async (outcome, chosen, present) => {
   git('config', 'uploadpack.allowFilter', 'true');
   git('config', 'uploadpack.allowAnySHA1InWant', 'true');
@@ -201,6 +203,9 @@ test.each([
   folder = mkdtempSync(join(tmpdir(), 'sparse-'));
   git('clone', '--filter=blob:none', '--no-checkout', source, '.');
   git('sparse-checkout', 'set', ...chosen);
+  if (chosen === byHand) {
+    writeFileSync(join(folder, '.git/info/sparse-checkout'), '/*\n!/*/\n/app/ui/*\n');
+  }
   git('checkout', 'main');
   for (const name of present) git('cat-file', '-p', `origin/other:${name}`);
 

@@ -58,22 +58,35 @@ async function listSettings(directory: string, variables = {}): Promise<string> 
   }
 }
 
+/** Whether a list names whole folders, each below those around it, as git itself writes it. */
+function isOfFolders(list: string): boolean {
+  const lines = new Set(list.trim().split('\n'));
+  return [...lines].every((line) => {
+    if (line === '/*' || /^!\/.*\*\/$/.test(line)) return true;
+    const [, around] = /^(\/(?:.+\/)?)[^/*]+\/$/.exec(line) ?? [];
+    return around !== undefined && lines.has(`!${around}*/`);
+  });
+}
+
 /**
  * Leaves out what a sparse copy keeps out of its work tree. For that the list of its paths must be an
  * object, which goes to `store`: the folder's own may be a link to elsewhere.
  */
-async function filterSparse(directory: string, inFolder: string, store: string): Promise<string> {
+async function filterSparse(directory: string, inFolder: string, store: string): Promise<string[]> {
   const place = await runGit(directory, ['rev-parse', '--git-path', 'info/sparse-checkout']);
   const list = await readPlainFile(resolve(await realpath(directory), place), MOST_LIST_BYTES);
   const file = join(store, 'list');
   await writeFile(file, list);
-  // Git reads the attributes of each folder above a file, which only a list of whole folders holds.
-  if (!isSwitchedOn(inFolder, 'core.sparsecheckoutcone')) {
+  if (isSwitchedOn(inFolder, 'core.sparsecheckoutcone')) {
+    // Of one that was changed by hand git takes more than it names.
+    if (!isOfFolders(String(list))) return [];
+  } else {
+    // Git reads the attributes of each folder above a file, which only a list of whole folders holds.
     await appendFile(file, '\n.gitattributes');
   }
   const args = ['hash-object', '-w', '--no-filters', file];
   const id = await runGit(directory, args, READ_TIMEOUT_MS, { GIT_OBJECT_DIRECTORY: store });
-  return `--filter=sparse:oid=${id}`;
+  return [`--filter=sparse:oid=${id}`];
 }
 
 /** Git would first remove files of the work tree and then miss those of the branch. */
@@ -84,7 +97,7 @@ async function assertComplete(directory: string, inFolder: string, branch: strin
   const store = await mkdtemp(join(tmpdir(), 'orvane-git-'));
   try {
     if (isSwitchedOn(inFolder, 'core.sparsecheckout')) {
-      args.push(await filterSparse(directory, inFolder, store));
+      args.push(...(await filterSparse(directory, inFolder, store)));
     }
     const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: store };
     await runGit(directory, [...args, '--'], SWITCH_TIMEOUT_MS, variables);
