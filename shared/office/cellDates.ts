@@ -1,11 +1,9 @@
 import type { Document } from '@xmldom/xmldom';
-import { NO_PLACES } from './formatPlaces.ts';
+import { placesOf, shownTime, showsDate } from './formatPlaces.ts';
 import { xmlElements } from './xmlParts.ts';
 
 /** Formats without a text of their own: 14 to 22, 27 to 36, 45, 47, and 50 to 58 show dates or times. */
 const BUILT_IN_DATE = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;
-/** Hours, minutes or seconds that go on counting past a day. */
-const DURATION = /\[(?:h+|m+|s+)\]/i;
 
 const DAY_S = 86_400;
 /** The days from the first one of a workbook to that of the system's clock. */
@@ -37,18 +35,6 @@ export function readCellFormats<T>(
 export const withoutSignLanguage = (code: string): string =>
   code.replace(/(\[\$[^\]-]+)-[^\]]*/g, '$1');
 
-/** Whether a number format shows a date or a time. */
-export const showsDate = (code: string): boolean =>
-  !DURATION.test(code) && /[ymdhs]/i.test(code.replace(NO_PLACES, ''));
-
-/** Which of them: a date, the time of a clock, or hours that go on counting past a day. */
-export function shownTime(code: string): 'date' | 'time' | 'hours' | undefined {
-  if (DURATION.test(code)) return 'hours';
-  if (!showsDate(code)) return undefined;
-  const places = code.replace(NO_PLACES, '');
-  return /[yd]/i.test(places) || !/[hs]/i.test(places) ? 'date' : 'time';
-}
-
 /** The numbers of the cell styles that show a number as a date or a time. */
 export function findDateStyles(styles: Document): ReadonlySet<string> {
   const showDates = readCellFormats(styles, (id, code) =>
@@ -65,7 +51,7 @@ export function countsFrom1904(workbook: Document): boolean {
 /** 0.375 is 09:00, and 1.5 in a total of hours 36:00. Seconds are left out only where none are shown. */
 function showHours(days: number, code: string): string {
   const total = Math.round(Math.abs(days) * DAY_S);
-  const showsSeconds = total % 60 > 0 || /s/i.test(code.replace(NO_PLACES, ''));
+  const showsSeconds = total % 60 > 0 || /s/i.test(placesOf(code));
   const hours = Math.floor(total / 3_600);
   const parts = [Math.floor(total / 60) % 60, ...(showsSeconds ? [total % 60] : [])];
   const shown = [

@@ -1,5 +1,6 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { showDate, shownTime } from './cellDates.ts';
+import { showDate } from './cellDates.ts';
+import { shownTime } from './formatPlaces.ts';
 import { withoutNoise } from './formulas/formulaValues.ts';
 import { childElements, textOfParagraphs, xmlElements } from './xmlParts.ts';
 

@@ -1,14 +1,29 @@
+/** Tells what the number format of a cell shows. */
+
 /** What a format says besides its places: texts, colours, conditions, padding and escaped characters. */
-export const NO_PLACES = /"[^"]*"|\[[^\]]*\]|[\\_*]./g;
+const NO_PLACES = /"[^"]*"|\[[^\]]*\]|[\\_*]./g;
+/** Hours, minutes or seconds that go on counting past a day. */
+const DURATION = /\[(?:h+|m+|s+)\]/i;
 
-const placesOf = (code: string) => code.replace(NO_PLACES, '');
+export const placesOf = (code: string) => code.replace(NO_PLACES, '');
 
-/** Whether a number format shows dates. "m" stands for months unless there are hours or seconds. */
+/** Whether it shows a date or a time. */
+export const showsDate = (code: string): boolean =>
+  !DURATION.test(code) && /[ymdhs]/i.test(placesOf(code));
+
+/** Which of them: a date, the time of a clock, or hours that go on counting past a day. */
+export function shownTime(code: string): 'date' | 'time' | 'hours' | undefined {
+  if (DURATION.test(code)) return 'hours';
+  if (!showsDate(code)) return undefined;
+  return showsDay(code) ? 'date' : 'time';
+}
+
+/** Whether it shows dates. "m" stands for months unless there are hours or seconds. */
 export const showsDay = (code: string): boolean => /[yd]|^[^hs]*m[^hs]*$/i.test(placesOf(code));
 
-/** Whether it shows times, which may go on counting past a day. */
+/** Whether it shows times, also beside a date. */
 export const showsTime = (code: string): boolean =>
-  /[hs]/i.test(placesOf(code)) || /\[(?:h+|m+|s+)\]/i.test(code);
+  DURATION.test(code) || /[hs]/i.test(placesOf(code));
 
 /** Whether it shows the hours of a time. */
 export const showsHours = (code: string): boolean =>

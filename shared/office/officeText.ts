@@ -5,10 +5,10 @@ import {
   findDateStyles,
   readCellFormats,
   showDate,
-  shownTime,
   withoutSignLanguage,
 } from './cellDates.ts';
 import { findCellPlace } from './cellRefs.ts';
+import { shownTime } from './formatPlaces.ts';
 import { Calculation } from './formulas/calculation.ts';
 import { CellError, toText } from './formulas/formulaValues.ts';
 import { findStoredValue, readDefinedNames, readStoredSheet } from './formulas/storedSheet.ts';

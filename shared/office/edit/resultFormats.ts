@@ -1,5 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
-import { shownTime } from '../cellDates.ts';
+import { shownTime } from '../formatPlaces.ts';
 import { parseCellRef } from '../cellRefs.ts';
 import { findKinds } from '../make/sheets/formulaKinds.ts';
 import type { Cell } from '../make/sheets/sheetCells.ts';

@@ -1,6 +1,7 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { showDate, shownTime } from '../cellDates.ts';
+import { showDate } from '../cellDates.ts';
 import { columnLetters, LAST_COLUMN, LAST_ROW, parseCellRef } from '../cellRefs.ts';
+import { shownTime } from '../formatPlaces.ts';
 import { cellText, childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { dateTyped } from '../typedDates.ts';
 import { numberTyped } from './amounts.ts';

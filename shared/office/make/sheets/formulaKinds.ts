@@ -1,5 +1,5 @@
 /** Tells which formulas give a date or a time: in a file, only the format of their cell says so. */
-import { shownTime } from '../../cellDates.ts';
+import { shownTime } from '../../formatPlaces.ts';
 import { type Expression, parseFormula, type Reference } from '../../formulas/formulaSyntax.ts';
 import { isUnknown } from '../../formulas/formulaValues.ts';
 import { readNumber } from '../../formulas/textNumbers.ts';

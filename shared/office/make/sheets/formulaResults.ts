@@ -2,7 +2,7 @@
  * Previews, and Excel with a file from the internet, show only the results stored with formulas.
  * What cannot be worked out here stays without one until it is opened.
  */
-import { shownTime } from '../../cellDates.ts';
+import { shownTime } from '../../formatPlaces.ts';
 import {
   Calculation,
   isSubtotal,

@@ -1,6 +1,6 @@
 import writeExcelFile, { type CellObject } from 'write-excel-file/universal';
 import { columnLetters } from '../../cellRefs.ts';
-import { showsDate } from '../../cellDates.ts';
+import { showsDate } from '../../formatPlaces.ts';
 import { TOTAL } from '../../edit/tableGrowth.ts';
 import { CellError } from '../../formulas/formulaValues.ts';
 import { colours, FONT } from '../design.ts';

@@ -1,6 +1,5 @@
 /** Tells which texts of a new sheet are amounts, dates and times. */
-import { shownTime } from '../../cellDates.ts';
-import { showsNumbers } from '../../formatPlaces.ts';
+import { shownTime, showsNumbers } from '../../formatPlaces.ts';
 import { numberTyped, typedMarks } from '../../edit/amounts.ts';
 import { dateTyped } from '../../typedDates.ts';
 import type { Cell, SheetContent } from './sheetCells.ts';
