@@ -540,8 +540,10 @@ export const replies = {
 export interface ChangedTexts {
   readonly texts: Readonly<Record<string, string | null>>;
   readonly isAll: boolean;
-  /** What the storage was numbered; from then on it has the next number. */
+  /** That of the storage until now. */
   readonly found: number;
+  /** That from then on: the time, so that two windows at the same moment need not agree. */
+  readonly number: number;
 }
 
 /**

@@ -4,24 +4,16 @@
  */
 import type { ChangedTexts, StorageAdvice } from '../../shared/bridge.ts';
 
-/** Lies in the storage itself, so that each storage tells how far it has come. */
-const MARK_KEY = 'orvane:copied-to-core';
+/*
+ * Both lie in the storage itself: when the core was last told something of it, and the keys of what was
+ * changed since. They are apart, since two windows may write them at the same moment.
+ */
+const NUMBER_KEY = 'orvane:copied-at';
+const UNSENT_KEY = 'orvane:not-copied';
 const PAUSE_MS = 1_000;
 
-interface Mark {
-  /** Higher after each message to the core. */
-  readonly number: number;
-  /** The keys of what was changed since, by whichever window. */
-  readonly unsent: readonly string[];
-}
-
-function readMark(): Mark {
-  try {
-    return JSON.parse(localStorage.getItem(MARK_KEY) ?? '');
-  } catch {
-    return { number: 0, unsent: [] };
-  }
-}
+const readNumber = () => Number(localStorage.getItem(NUMBER_KEY));
+const readUnsent = (): string[] => JSON.parse(localStorage.getItem(UNSENT_KEY) ?? '[]');
 
 function store(key: string, text: string): void {
   try {
@@ -31,21 +23,23 @@ function store(key: string, text: string): void {
     console.error('Failed to store what the core has kept:', error);
   }
 }
-const writeMark = (mark: Mark) => store(MARK_KEY, JSON.stringify(mark));
+const storeUnsent = (keys: readonly string[]) => store(UNSENT_KEY, JSON.stringify(keys));
 
-const storedKeys = () => Object.keys(localStorage).filter((key) => key !== MARK_KEY);
+const storedKeys = () =>
+  Object.keys(localStorage).filter((key) => key !== NUMBER_KEY && key !== UNSENT_KEY);
 
 /** Another window may read the storage at any moment: what is right already is never taken away. */
 function replaceTexts({ texts, number, isFirst }: Exclude<StorageAdvice, string>): void {
-  // The core does not have them yet. At a start they are as old as all the rest.
-  const unsent = isFirst ? [] : readMark().unsent;
+  // The core does not have these yet. At a start they are as old as all the rest.
+  const unsent = isFirst ? [] : readUnsent();
   for (const key of storedKeys()) {
     if (!Object.hasOwn(texts, key) && !unsent.includes(key)) localStorage.removeItem(key);
   }
   for (const [key, text] of Object.entries(texts)) {
     if (!unsent.includes(key) && localStorage.getItem(key) !== text) store(key, text);
   }
-  writeMark({ number, unsent });
+  store(NUMBER_KEY, String(number));
+  if (isFirst) storeUnsent([]);
 }
 
 /**
@@ -65,12 +59,14 @@ export function followStorage(
     clearTimeout(timer);
     timer = undefined;
     if (changed.size === 0 && !isAll) return;
-    const { number, unsent } = readMark();
-    const texts = Object.fromEntries(
-      Array.from(changed, (key) => [key, localStorage.getItem(key)] as const),
-    );
-    tell({ texts, isAll, found: number });
-    writeMark({ number: number + 1, unsent: unsent.filter((key) => !changed.has(key)) });
+    const found = readNumber();
+    const number = Math.max(Date.now(), found + 1);
+    // Another window may have stored something since this page has loaded.
+    const keys = isAll ? storedKeys() : [...changed];
+    const texts = Object.fromEntries(keys.map((key) => [key, localStorage.getItem(key)] as const));
+    tell({ texts, isAll, found, number });
+    store(NUMBER_KEY, String(number));
+    storeUnsent(readUnsent().filter((key) => !keys.includes(key)));
     changed.clear();
     isAll = false;
   }
@@ -80,11 +76,11 @@ export function followStorage(
   }
 
   try {
-    const advice = ask(readMark().number);
+    const advice = ask(readNumber());
     if (typeof advice === 'object') replaceTexts(advice);
     isAll = advice === 'tell all';
     // What a page that has crashed could not tell any more is told by the next one.
-    for (const key of isAll ? storedKeys() : readMark().unsent) changed.add(key);
+    for (const key of readUnsent()) changed.add(key);
   } catch {
     // Pages of no address, such as that of an error, have no storage.
     return () => {};
@@ -98,8 +94,8 @@ export function followStorage(
   return (key) => {
     if (!changed.has(key)) {
       changed.add(key);
-      const { number, unsent } = readMark();
-      if (!unsent.includes(key)) writeMark({ number, unsent: [...unsent, key] });
+      const unsent = readUnsent();
+      if (!unsent.includes(key)) storeUnsent([...unsent, key]);
     }
     sendSoon();
   };

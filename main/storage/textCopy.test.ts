@@ -31,6 +31,7 @@ function openWindow(copy: TextCopy, storage: Texts) {
     work();
   };
   let note = (_key: string) => {};
+  vi.advanceTimersByTime(1_000);
   inPage(() => {
     note = followStorage(
       (found) => copy.advise(found),
@@ -40,6 +41,7 @@ function openWindow(copy: TextCopy, storage: Texts) {
   return {
     change: (key: string, text?: string) =>
       inPage(() => {
+        vi.advanceTimersByTime(1_000);
         if (text === undefined) delete storage[key];
         else storage[key] = text;
         note(key);
@@ -50,12 +52,14 @@ function openWindow(copy: TextCopy, storage: Texts) {
 
 let path = '';
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   // No window here tells anything before it closes.
   vi.stubGlobal('setTimeout', () => {});
   path = join(mkdtempSync(join(tmpdir(), 'text-copy-')), 'texts.json');
 });
 afterEach(() => {
   vi.unstubAllGlobals();
+  vi.useRealTimers();
   rmSync(dirname(path), { recursive: true, force: true });
 });
 
@@ -65,7 +69,7 @@ function startWith(saved: Texts): Texts {
   const copy = new TextCopy(path);
   openWindow(copy, storage).close();
   copy.end();
-  const { 'orvane:copied-to-core': _mark, ...texts } = storage;
+  const { 'orvane:copied-at': _number, 'orvane:not-copied': _unsent, ...texts } = storage;
   return texts;
 }
 
@@ -118,6 +122,23 @@ test('a change that a page could not tell any more is told by the next one', () 
   expect(startWith({})).toEqual({ old: '1', groups: 'b' });
 });
 
+test('windows that tell something at the same moment bring nothing old back', () => {
+  const { copy, storage } = begin();
+  const [one, other, third] = [1, 2, 3].map(() => openWindow(copy, storage));
+  one!.change('pins', 'a');
+  other!.change('tasks', 'a');
+  vi.spyOn(copy, 'take').mockImplementationOnce((changed) => {
+    other!.close();
+    copy.take(changed);
+  });
+  one!.close();
+  third!.change('groups', 'b');
+  copy.end();
+  // Killed before the third window could tell anything.
+  const expected = { old: '1', groups: 'b', pins: 'a', tasks: 'a' };
+  expect(startWith(storage)).toEqual(expected);
+});
+
 test('a window that opens leaves alone what another one is just changing', () => {
   const { copy, storage, window } = begin();
   const typing = openWindow(copy, storage);
@@ -140,6 +161,14 @@ test('a copy that is damaged, missing or older takes what the windows have', () 
     expect(startWith(storage)).toEqual(texts);
     expect(startWith({})).toEqual(texts);
   }
+});
+
+test('the copy takes what another version has stored meanwhile, which knows of no copy', () => {
+  const { copy, storage } = begin();
+  copy.end();
+  const texts = { old: '1', groups: 'b' };
+  expect(startWith({ ...storage, ...texts })).toEqual(texts);
+  expect(startWith({})).toEqual(texts);
 });
 
 test('after a full disk the copy counts, whatever the platform has saved in the end', async () => {

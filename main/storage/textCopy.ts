@@ -11,18 +11,22 @@ import { mainLog } from '../lib/log.ts';
 /** Windows that close have their say first: then the program's end finds no write half done. */
 const PAUSE_MS = 500;
 const RETRY_MS = 5_000;
+/** So long a window may not know yet of what another one has stored, although they share a storage. */
+const MOMENT_MS = 300;
 
 /**
  * A copy of what the pages of all windows store. The platform stops saving that when the disk is full
  * for a moment, or empties it, while the open pages notice nothing; from then on each of them may have
- * a storage of its own. Every storage has a number, and the copy has that of the latest one: whoever
- * has a lower one gets the copy when its page loads.
+ * a storage of its own. The number of a storage is the time of its latest message to the core, and the
+ * copy has that of the latest one: whoever has a lower one gets the copy when its page loads.
  */
 export class TextCopy {
   readonly #path: string;
   /** Undefined until a window has told all that it finds. */
   #texts: Map<string, string> | undefined;
   #number = 0;
+  /** The number before the messages of the last moment. */
+  #settled = 0;
   /** What the platform has on the disk may lack something, whatever its number. */
   #isAhead = false;
   #isFirst = true;
@@ -37,7 +41,7 @@ export class TextCopy {
       const { texts, number, isAhead } = isRecord(stored) ? stored : {};
       if (!isRecord(texts) || typeof number !== 'number') throw new Error('It holds no texts');
       this.#texts = new Map(Object.entries(texts as Record<string, string>));
-      this.#number = number;
+      this.#number = this.#settled = number;
       this.#isAhead = isAhead === true;
     } catch (error) {
       // The next window tells all that it has. The error may quote the texts.
@@ -50,17 +54,18 @@ export class TextCopy {
     const isFirst = this.#isFirst;
     this.#isFirst = false;
     if (!this.#texts) return 'tell all';
-    if (found >= this.#number && !(isFirst && this.#isAhead)) {
-      return found === this.#number ? 'keep' : 'tell all';
+    if (!this.#lacksSomething(found) && !(isFirst && this.#isAhead)) {
+      // At a start the copy may lack what a crash kept from it, or what another version has stored.
+      return isFirst ? 'tell all' : 'keep';
     }
     // In a running program the platform may go on without saving anything.
     this.#isAhead = !isFirst;
-    this.#number = Math.max(this.#number, found) + 1;
+    this.#number = Math.max(Date.now(), this.#number + 1, found + 1);
     this.#save();
     return { texts: Object.fromEntries(this.#texts), number: this.#number, isFirst };
   }
 
-  take({ texts, isAll, found }: ChangedTexts): void {
+  take({ texts, isAll, found, number }: ChangedTexts): void {
     if (isAll) this.#texts = new Map();
     if (!this.#texts) return;
     for (const [key, text] of Object.entries(texts)) {
@@ -68,10 +73,16 @@ export class TextCopy {
       else this.#texts.set(key, text);
     }
     // Another window has told something that this one's storage does not know of.
-    if (found !== this.#number && !isAll) this.#isAhead = true;
-    this.#number = Math.max(this.#number, found) + 1;
+    if (this.#lacksSomething(found) && !isAll) this.#isAhead = true;
+    this.#settled = this.#latestSettled();
+    this.#number = Math.max(this.#number, number);
     this.#save();
   }
+
+  /** Windows often answer the same event by storing something, and none has heard of the others then. */
+  readonly #latestSettled = () =>
+    Date.now() - this.#number < MOMENT_MS ? this.#settled : this.#number;
+  readonly #lacksSomething = (found: number) => found < this.#latestSettled() - MOMENT_MS;
 
   /** What the core itself has put into a page's storage. */
   add(texts: Iterable<readonly [key: string, text: string]>): void {
