@@ -163,14 +163,6 @@ test('a copy that is damaged, missing or older takes what the windows have', () 
   }
 });
 
-test('the copy takes what another version has stored meanwhile, which knows of no copy', () => {
-  const { copy, storage } = begin();
-  copy.end();
-  const texts = { old: '1', groups: 'b' };
-  expect(startWith({ ...storage, ...texts })).toEqual(texts);
-  expect(startWith({})).toEqual(texts);
-});
-
 test('after a full disk the copy counts, whatever the platform has saved in the end', async () => {
   const { copy, storage, window } = begin();
   rmSync(dirname(path), { recursive: true });

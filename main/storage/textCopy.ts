@@ -29,6 +29,8 @@ export class TextCopy {
   #settled = 0;
   /** What the platform has on the disk may lack something, whatever its number. */
   #isAhead = false;
+  /** The latest program has ended by itself, so that nothing it was told is missing. */
+  #isWhole = false;
   #isFirst = true;
   #changes = 0;
   #written = 0;
@@ -38,11 +40,12 @@ export class TextCopy {
     this.#path = path;
     try {
       const stored: unknown = JSON.parse(readFileSync(path, 'utf8'));
-      const { texts, number, isAhead } = isRecord(stored) ? stored : {};
+      const { texts, number, isAhead, isWhole } = isRecord(stored) ? stored : {};
       if (!isRecord(texts) || typeof number !== 'number') throw new Error('It holds no texts');
       this.#texts = new Map(Object.entries(texts as Record<string, string>));
       this.#number = this.#settled = number;
       this.#isAhead = isAhead === true;
+      this.#isWhole = isWhole === true;
     } catch (error) {
       // The next window tells all that it has. The error may quote the texts.
       if (!isMissing(error)) mainLog.error('The copy of the stored texts cannot be read');
@@ -55,8 +58,8 @@ export class TextCopy {
     this.#isFirst = false;
     if (!this.#texts) return 'tell all';
     if (!this.#lacksSomething(found) && !(isFirst && this.#isAhead)) {
-      // At a start the copy may lack what a crash kept from it, or what another version has stored.
-      return isFirst ? 'tell all' : 'keep';
+      // A crash may have kept something from the copy.
+      return isFirst && !(this.#isWhole && found === this.#number) ? 'tell all' : 'keep';
     }
     // In a running program the platform may go on without saving anything.
     this.#isAhead = !isFirst;
@@ -93,7 +96,8 @@ export class TextCopy {
 
   /** The program ends: what is not written yet is written before this returns. */
   end(): void {
-    if (this.#written === this.#changes) return;
+    if (this.#changes === 0) return;
+    this.#isWhole = true;
     try {
       writeFileAtomicallySync(this.#path, this.#content(), { mode: 0o600 });
       this.#written = this.#changes;
@@ -104,11 +108,17 @@ export class TextCopy {
 
   #content(): string {
     const texts = Object.fromEntries(this.#texts ?? []);
-    return JSON.stringify({ number: this.#number, isAhead: this.#isAhead, texts });
+    return JSON.stringify({
+      number: this.#number,
+      isAhead: this.#isAhead,
+      isWhole: this.#isWhole,
+      texts,
+    });
   }
 
   #save(): void {
     this.#changes += 1;
+    this.#isWhole = false;
     if (!this.#isWriting) void this.#write();
   }
 
