@@ -540,9 +540,9 @@ export const replies = {
 export interface ChangedTexts {
   readonly texts: Readonly<Record<string, string | null>>;
   readonly isAll: boolean;
-  /** That of the storage until now. */
+  /** The number of the storage until now. */
   readonly found: number;
-  /** That from then on: the time, so that two windows at the same moment need not agree. */
+  /** Its number from then on: the time, so that two windows at the same moment need not agree. */
   readonly number: number;
 }
 
