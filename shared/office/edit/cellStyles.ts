@@ -14,6 +14,8 @@ export class CellStyles {
   #formatIds: ReadonlyMap<string, string> = new Map();
   #formats: ReadonlyMap<string, string> = new Map();
   #marks: ReadonlyMap<string, string> = new Map();
+  /** What `withFormat` has answered: whole columns ask for the same. */
+  readonly #found = new Map<string, string>();
   /** Once it has a new style. */
   changed: Document | undefined;
 
@@ -53,6 +55,13 @@ export class CellStyles {
 
   /** The style with the number format `formatId` that is like `style` in all else. */
   withFormat(formatId: string, style: string): string {
+    const wanted = `${formatId} ${style}`;
+    const found = this.#found.get(wanted) ?? this.#findWithFormat(formatId, style);
+    this.#found.set(wanted, found);
+    return found;
+  }
+
+  #findWithFormat(formatId: string, style: string): string {
     const [list] = this.#document ? xmlElements(this.#document, 'cellXfs') : [];
     const known = list ? childElements(list, 'xf') : [];
     const own = known[Number(style)];
