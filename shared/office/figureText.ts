@@ -1,6 +1,6 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { showDate } from './cellDates.ts';
-import { shownTime } from './formatPlaces.ts';
+import { showDate } from './cells/cellDates.ts';
+import { shownTime } from './cells/formatPlaces.ts';
 import { withoutNoise } from './formulas/formulaValues.ts';
 import { childElements, textOfParagraphs, xmlElements } from './xmlParts.ts';
 

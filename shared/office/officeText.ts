@@ -6,9 +6,9 @@ import {
   readCellFormats,
   showDate,
   withoutSignLanguage,
-} from './cellDates.ts';
-import { findCellPlace } from './cellRefs.ts';
-import { shownTime } from './formatPlaces.ts';
+} from './cells/cellDates.ts';
+import { findCellPlace } from './cells/cellRefs.ts';
+import { shownTime } from './cells/formatPlaces.ts';
 import { Calculation } from './formulas/calculation.ts';
 import { CellError, toText } from './formulas/formulaValues.ts';
 import { findStoredValue, readDefinedNames, readStoredSheet } from './formulas/storedSheet.ts';

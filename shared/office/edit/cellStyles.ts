@@ -1,8 +1,8 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { getFormatFromId } from 'numfmt';
-import { findDateStyles, readCellFormats } from '../cellDates.ts';
+import { findDateStyles, readCellFormats } from '../cells/cellDates.ts';
 import { childElements, xmlElements } from '../xmlParts.ts';
-import { typedMarks } from './amounts.ts';
+import { typedMarks } from '../cells/amounts.ts';
 
 /** The number of a cell's style. */
 export const styleOf = (cell: Element) => cell.getAttribute('s') ?? '0';

@@ -1,5 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
-import { parseCellRef } from '../cellRefs.ts';
+import { parseCellRef } from '../cells/cellRefs.ts';
 import { childElements } from '../xmlParts.ts';
 import { createLike, preserveSpace } from './xmlWriting.ts';
 

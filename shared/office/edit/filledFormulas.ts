@@ -1,5 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
-import { findCellPlace } from '../cellRefs.ts';
+import { findCellPlace } from '../cells/cellRefs.ts';
 import { movedRight } from '../formulas/formulaSyntax.ts';
 import { childElements } from '../xmlParts.ts';
 

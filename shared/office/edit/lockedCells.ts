@@ -1,5 +1,5 @@
 import type { Document } from '@xmldom/xmldom';
-import { type CellPlace, columnLetters, parseCellRange } from '../cellRefs.ts';
+import { type CellPlace, columnLetters, parseCellRange } from '../cells/cellRefs.ts';
 import { xmlElements } from '../xmlParts.ts';
 
 const MOST_LOCKED_CELLS = 100_000;

@@ -1,7 +1,7 @@
 /** Changes texts and cells inside an Office file. No document is ever built anew. */
 import type { Document, Element } from '@xmldom/xmldom';
 import type JSZip from 'jszip';
-import { countsFrom1904 } from '../cellDates.ts';
+import { countsFrom1904 } from '../cells/cellDates.ts';
 import {
   findMainPart,
   type OfficePackage,

@@ -1,8 +1,8 @@
 import type { Element } from '@xmldom/xmldom';
-import { shownTime } from '../formatPlaces.ts';
-import { parseCellRef } from '../cellRefs.ts';
-import { findKinds } from '../make/sheets/formulaKinds.ts';
-import type { Cell } from '../make/sheets/sheetCells.ts';
+import type { Cell } from '../cells/cell.ts';
+import { shownTime } from '../cells/formatPlaces.ts';
+import { parseCellRef } from '../cells/cellRefs.ts';
+import { findKinds } from '../cells/formulaKinds.ts';
 import { childElements, xmlElements } from '../xmlParts.ts';
 import { type CellStyles, styleOf } from './cellStyles.ts';
 import { findCellAbove } from './cellWriting.ts';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { findChangedParts, officeFile, partText, sheetFile } from '../../../tests/officeFiles.ts';
 import { extractSheetRows } from '../officeText.ts';
-import { dateTyped } from '../typedDates.ts';
-import { numberTyped } from './amounts.ts';
+import { dateTyped } from '../cells/typedDates.ts';
+import { numberTyped } from '../cells/amounts.ts';
 import { encodeOfficeDocument, loadOfficeDocument } from './officeDocument.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';

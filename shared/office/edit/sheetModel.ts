@@ -1,10 +1,10 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { showDate } from '../cellDates.ts';
-import { columnLetters, LAST_COLUMN, LAST_ROW, parseCellRef } from '../cellRefs.ts';
-import { shownTime } from '../formatPlaces.ts';
+import { showDate } from '../cells/cellDates.ts';
+import { columnLetters, LAST_COLUMN, LAST_ROW, parseCellRef } from '../cells/cellRefs.ts';
+import { shownTime } from '../cells/formatPlaces.ts';
 import { cellText, childElements, xmlElements, xmlText } from '../xmlParts.ts';
-import { dateTyped } from '../typedDates.ts';
-import { numberTyped } from './amounts.ts';
+import { dateTyped } from '../cells/typedDates.ts';
+import { numberTyped } from '../cells/amounts.ts';
 import { type CellStyles, styleOf } from './cellStyles.ts';
 import { findCellAbove, findOrCreateCell, writeCell } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';

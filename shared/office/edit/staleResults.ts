@@ -1,5 +1,5 @@
 import type { Document } from '@xmldom/xmldom';
-import { findCellPlace } from '../cellRefs.ts';
+import { findCellPlace } from '../cells/cellRefs.ts';
 import { findDependents, type SheetRange } from '../formulas/dependents.ts';
 import { readDefinedNames, readStoredSheet } from '../formulas/storedSheet.ts';
 import type { NamedTables } from '../formulas/tableNames.ts';

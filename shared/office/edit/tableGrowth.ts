@@ -1,9 +1,7 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { columnLetters, findCellPlace, parseCellRange } from '../cellRefs.ts';
+import { columnLetters, findCellPlace, parseCellRange } from '../cells/cellRefs.ts';
+import { TOTAL } from '../cells/totalLabels.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
-
-/** What stands at the beginning of a row of totals. */
-export const TOTAL = /^(?:[合总小共]\s*计|(?:grand |sub)?total)\s*[:：]?$/i;
 
 /** Whether a formula works out a column that it stands under, or whole columns of a table. */
 function isTotal(formula: string, column: number): boolean {

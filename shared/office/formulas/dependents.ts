@@ -1,4 +1,4 @@
-import { LAST_COLUMN } from '../cellRefs.ts';
+import { LAST_COLUMN } from '../cells/cellRefs.ts';
 import { type CellRange, findNamed, moved, overlap, type StoredFormula } from './calculation.ts';
 import { type Expression, parseFormula, type Reference } from './formulaSyntax.ts';
 import { isUnknown } from './formulaValues.ts';

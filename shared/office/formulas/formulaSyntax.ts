@@ -1,4 +1,4 @@
-import { columnLetters, findCellPlace, LAST_COLUMN, LAST_ROW } from '../cellRefs.ts';
+import { columnLetters, findCellPlace, LAST_COLUMN, LAST_ROW } from '../cells/cellRefs.ts';
 import { CellError, UnknownResult, type Value } from './formulaValues.ts';
 
 /** A part of a reference that `$` has fixed does not move with a copied formula. */

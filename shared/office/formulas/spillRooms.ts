@@ -1,4 +1,4 @@
-import { LAST_COLUMN, LAST_ROW } from '../cellRefs.ts';
+import { LAST_COLUMN, LAST_ROW } from '../cells/cellRefs.ts';
 import type { CellRange } from './calculation.ts';
 import { formulaFunctions } from './formulaFunctions.ts';
 import { type Expression, parseFormula } from './formulaSyntax.ts';

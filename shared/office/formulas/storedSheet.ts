@@ -1,5 +1,5 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { type CellPlace, findCellPlace } from '../cellRefs.ts';
+import { type CellPlace, findCellPlace } from '../cells/cellRefs.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import {
   type CalculatedSheet,

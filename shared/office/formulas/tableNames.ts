@@ -1,6 +1,6 @@
 /** Formulas can name the columns of a table instead of their cells, as in `SUM(订单[金额])`. */
 import type { Document } from '@xmldom/xmldom';
-import { type CellPlace, columnLetters, findCellPlace } from '../cellRefs.ts';
+import { type CellPlace, columnLetters, findCellPlace } from '../cells/cellRefs.ts';
 import { type OfficePackage, readPartRelationships, readXmlPart } from '../officePackage.ts';
 import { cellText, xmlElements } from '../xmlParts.ts';
 

@@ -1,4 +1,4 @@
-import { columnLetters } from '../../../../shared/office/cellRefs.ts';
+import { columnLetters } from '../../../../shared/office/cells/cellRefs.ts';
 import {
   extractSheetRows,
   extractWordText,

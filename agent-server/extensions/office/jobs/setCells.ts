@@ -1,4 +1,4 @@
-import { findCellPlace } from '../../../../shared/office/cellRefs.ts';
+import { findCellPlace } from '../../../../shared/office/cells/cellRefs.ts';
 import type { EditPage } from '../../../../shared/office/edit/editPage.ts';
 import { loadOfficeDocument } from '../../../../shared/office/edit/officeDocument.ts';
 import { storedFormula } from '../../../../shared/office/make/sheets/formulaText.ts';

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { columnLetters } from '../../../../shared/office/cellRefs.ts';
+import { columnLetters } from '../../../../shared/office/cells/cellRefs.ts';
 import type { EditField, EditPage } from '../../../../shared/office/edit/editPage.ts';
 import { Pager } from '../Pager.tsx';
 import { findNumberColumns, isLeftOutOfSums } from './leftOutOfSums.ts';

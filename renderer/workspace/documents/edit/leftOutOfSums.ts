@@ -1,4 +1,4 @@
-import { numberTyped } from '../../../../shared/office/edit/amounts.ts';
+import { numberTyped } from '../../../../shared/office/cells/amounts.ts';
 import type { EditField, EditPage } from '../../../../shared/office/edit/editPage.ts';
 
 const AMOUNT = /^[-+]?\s*[¥￥$€£]?\s*[\d.,，]+\s*(?:%|[万亿]?元?)$/;

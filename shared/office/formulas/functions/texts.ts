@@ -1,5 +1,5 @@
 import { format } from 'numfmt';
-import { withoutSignLanguage } from '../../cellDates.ts';
+import { withoutSignLanguage } from '../../cells/cellDates.ts';
 import {
   CellError,
   numberIn,

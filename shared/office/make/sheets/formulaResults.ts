@@ -2,7 +2,9 @@
  * Previews, and Excel with a file from the internet, show only the results stored with formulas.
  * What cannot be worked out here stays without one until it is opened.
  */
-import { shownTime } from '../../formatPlaces.ts';
+import type { Cell, Grid } from '../../cells/cell.ts';
+import { shownTime } from '../../cells/formatPlaces.ts';
+import { findKinds, type Kind } from '../../cells/formulaKinds.ts';
 import {
   Calculation,
   isSubtotal,
@@ -10,8 +12,7 @@ import {
   type StoredCell,
 } from '../../formulas/calculation.ts';
 import type { Value } from '../../formulas/formulaValues.ts';
-import { findKinds, type Grid, type Kind } from './formulaKinds.ts';
-import type { Cell, SheetContent } from './sheetCells.ts';
+import type { SheetContent } from './sheetCells.ts';
 
 export interface FormulaResult {
   /** Undefined where it is not certain. */

@@ -1,7 +1,7 @@
 import { getFormatFromId } from 'numfmt';
 import { expect, test } from 'vitest';
 import { findMisplaced, partText } from '../../../../tests/officeFiles.ts';
-import { readCellFormats } from '../../cellDates.ts';
+import { readCellFormats } from '../../cells/cellDates.ts';
 import { extractSheetRows } from '../../officeText.ts';
 import { childElements, parseXml, xmlElements } from '../../xmlParts.ts';
 import { makeWorkbook } from './makeWorkbook.ts';

@@ -1,13 +1,14 @@
 import writeExcelFile, { type CellObject } from 'write-excel-file/universal';
-import { columnLetters } from '../../cellRefs.ts';
-import { showsDate } from '../../formatPlaces.ts';
-import { TOTAL } from '../../edit/tableGrowth.ts';
+import type { Cell } from '../../cells/cell.ts';
+import { columnLetters } from '../../cells/cellRefs.ts';
+import { showsDate } from '../../cells/formatPlaces.ts';
+import { TOTAL } from '../../cells/totalLabels.ts';
 import { CellError } from '../../formulas/formulaValues.ts';
 import { colours, FONT } from '../design.ts';
 import { sum, textWidth } from '../measure.ts';
 import { formatOfResult, type FormulaResult, workOutFormulas } from './formulaResults.ts';
 import { DIGITS_PER_EM, heightFor, linesIn, widthFor } from './cellSizes.ts';
-import { type Cell, sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
+import { sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
 import { findTimeUses } from './timeUses.ts';
 import { finishWorkbook, type SheetFacts, workbookRevisions } from './workbookParts.ts';
 

@@ -1,4 +1,5 @@
-import { columnLetters } from '../../cellRefs.ts';
+import { columnLetters } from '../../cells/cellRefs.ts';
+import type { Cell } from '../../cells/cell.ts';
 import { storedFormula } from './formulaText.ts';
 import type { TimeUses } from './timeUses.ts';
 import { type ColumnReading, findAmount, findDate, readColumns } from './writtenValues.ts';
@@ -18,14 +19,6 @@ export interface SheetContent {
   readonly columns: readonly SheetColumn[];
   readonly rows: readonly (readonly CellValue[])[];
 }
-
-export type Cell =
-  | { readonly kind: 'empty'; readonly value: null }
-  | { readonly kind: 'text' | 'formula'; readonly value: string }
-  | { readonly kind: 'number'; readonly value: number }
-  /** Counted in days, and shown in a format of its own. */
-  | { readonly kind: 'date' | 'moment' | 'time'; readonly value: number; readonly format: string }
-  | { readonly kind: 'truth'; readonly value: boolean };
 
 const LONGEST_TEXT = 32_767;
 

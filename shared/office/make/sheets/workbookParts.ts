@@ -1,4 +1,4 @@
-import { columnLetters, findCellPlace } from '../../cellRefs.ts';
+import { columnLetters, findCellPlace } from '../../cells/cellRefs.ts';
 import { CellError, type Value } from '../../formulas/formulaValues.ts';
 import { AUTHOR } from '../design.ts';
 import { reviseParts, type Revision } from '../reviseParts.ts';

@@ -1,8 +1,9 @@
 /** Tells which texts of a new sheet are amounts, dates and times. */
-import { shownTime, showsNumbers } from '../../formatPlaces.ts';
-import { numberTyped, typedMarks } from '../../edit/amounts.ts';
-import { dateTyped } from '../../typedDates.ts';
-import type { Cell, SheetContent } from './sheetCells.ts';
+import type { Cell } from '../../cells/cell.ts';
+import { shownTime, showsNumbers } from '../../cells/formatPlaces.ts';
+import { numberTyped, typedMarks } from '../../cells/amounts.ts';
+import { dateTyped } from '../../cells/typedDates.ts';
+import type { SheetContent } from './sheetCells.ts';
 import { timeUse, type TimeUses } from './timeUses.ts';
 
 /** How the texts of a column are meant. */

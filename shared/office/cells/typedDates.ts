@@ -1,5 +1,5 @@
-import { readNumber } from './formulas/textNumbers.ts';
-import { inPlainWidth } from './plainWidth.ts';
+import { readNumber } from '../formulas/textNumbers.ts';
+import { inPlainWidth } from '../plainWidth.ts';
 
 /** A year, a month and a day; "2026-12" and "3-2" may stand for anything. */
 const FULL_DATE = /^\d{4}(?:([-/])\d{1,2}\1\d{1,2}(?!\d)|年\d{1,2}月\d{1,2}日)/;

@@ -1,4 +1,4 @@
-import { showsDay, showsHours, showsTime } from '../formatPlaces.ts';
+import { showsDay, showsHours, showsTime } from './formatPlaces.ts';
 import { inPlainWidth } from '../plainWidth.ts';
 
 const PLAIN_DECIMAL = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;

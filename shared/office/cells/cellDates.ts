@@ -1,6 +1,6 @@
 import type { Document } from '@xmldom/xmldom';
 import { placesOf, shownTime, showsDate } from './formatPlaces.ts';
-import { xmlElements } from './xmlParts.ts';
+import { xmlElements } from '../xmlParts.ts';
 
 /** Formats without a text of their own: 14 to 22, 27 to 36, 45, 47, and 50 to 58 show dates or times. */
 const BUILT_IN_DATE = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;

@@ -1,11 +1,15 @@
 /** Tells which formulas give a date or a time: in a file, only the format of their cell says so. */
-import { shownTime } from '../../formatPlaces.ts';
-import { type Expression, parseFormula, type Reference } from '../../formulas/formulaSyntax.ts';
-import { isUnknown } from '../../formulas/formulaValues.ts';
-import { readNumber } from '../../formulas/textNumbers.ts';
-import type { Cell, SheetContent } from './sheetCells.ts';
+import { type Expression, parseFormula, type Reference } from '../formulas/formulaSyntax.ts';
+import { isUnknown } from '../formulas/formulaValues.ts';
+import { readNumber } from '../formulas/textNumbers.ts';
+import type { Cell, Grid } from './cell.ts';
+import { shownTime } from './formatPlaces.ts';
 
-export type Grid = readonly (readonly Cell[])[];
+/** The number formats of a sheet's columns. */
+export interface SheetFormats {
+  readonly name: string;
+  readonly columns: readonly { readonly format?: string | undefined }[];
+}
 
 /** Undefined where it is not sure. */
 export type Kind =
@@ -153,7 +157,7 @@ function ofProduct(operator: string, one: Expression, other: Expression, left: K
 
 export function findKinds(
   sheets: ReadonlyMap<string, Grid>,
-  contents: readonly SheetContent[],
+  contents: readonly SheetFormats[],
 ): ReadonlyMap<Cell, Kind> {
   const grids = new Map(Array.from(sheets, ([name, grid]) => [name.toLowerCase(), grid]));
   const shown = new Map(

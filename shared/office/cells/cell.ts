@@ -1,0 +1,11 @@
+/** What a cell holds while a workbook is made or changed. */
+export type Cell =
+  | { readonly kind: 'empty'; readonly value: null }
+  | { readonly kind: 'text' | 'formula'; readonly value: string }
+  | { readonly kind: 'number'; readonly value: number }
+  /** Counted in days, and shown in a format of its own. */
+  | { readonly kind: 'date' | 'moment' | 'time'; readonly value: number; readonly format: string }
+  | { readonly kind: 'truth'; readonly value: boolean };
+
+/** Its rows, which may differ in length. */
+export type Grid = readonly (readonly Cell[])[];
