@@ -20,6 +20,8 @@ const limits = {
   hookTimeout: 180_000,
   expect: { poll: { timeout: 45_000 } },
 };
+/** Before its first page, the server of a new checkout reads all that the pages import. */
+const CONNECT_LIMIT_MS = 300_000;
 
 export default defineConfig({
   test: {
@@ -56,6 +58,7 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
+            connectTimeout: CONNECT_LIMIT_MS,
             screenshotFailures: false,
             provider: playwright({ launchOptions: findChromium() }),
             instances: [{ browser: 'chromium' }],

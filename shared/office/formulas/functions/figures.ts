@@ -223,7 +223,9 @@ export const figureFunctions: Readonly<Record<string, FormulaFunction>> = {
   POWER: (given) => power(number(given, 0), number(given, 1)),
   MOD: (given) => {
     const [value, divisor] = [number(given, 0), number(given, 1)];
-    return subtract(value, divisor * Math.floor(withoutNoise(divide(value, divisor))));
+    const quotient = divide(value, divisor);
+    const isWhole = Number.isInteger(value) && Number.isInteger(divisor);
+    return subtract(value, divisor * Math.floor(isWhole ? quotient : withoutNoise(quotient)));
   },
   CEILING: toMultiple(Math.ceil),
   FLOOR: toMultiple(Math.floor),
