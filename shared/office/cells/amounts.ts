@@ -1,4 +1,4 @@
-import { showsDay, showsHours, showsTime } from './formatPlaces.ts';
+import { showsDay, showsHours, showsSeconds, showsTime } from './formatPlaces.ts';
 import { inPlainWidth } from '../plainWidth.ts';
 
 const PLAIN_DECIMAL = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
@@ -19,7 +19,7 @@ export function typedMarks(formatId: string, code: string | undefined): string {
     .join('')
     .replace(/[¥￥]+/, '¥￥');
   const times = showsTime(code) ? ':' : '';
-  const minutes = !showsHours(code) && /m]?:?s/i.test(code.replace(/"[^"]*"/g, '')) ? 'm' : '';
+  const minutes = showsSeconds(code) && !showsHours(code) ? 'm' : '';
   return signs + (showsDay(code) ? '-' : '') + times + minutes;
 }
 

@@ -29,5 +29,16 @@ export const showsTime = (code: string): boolean =>
 export const showsHours = (code: string): boolean =>
   /h/i.test(placesOf(code)) || /\[h+\]/i.test(code);
 
+/** Whether it shows the seconds of a time. */
+export const showsSeconds = (code: string): boolean =>
+  /s/i.test(placesOf(code)) || /\[s+\]/i.test(code);
+
+/** From how many days on it shows a time like a shorter one: in `mm:ss` both 0:05 and 1:00:05 are 00:05. */
+export function daysShown(code: string): number {
+  if (DURATION.test(code)) return Infinity;
+  if (showsHours(code)) return 1;
+  return /m/i.test(placesOf(code)) ? 1 / 24 : 1 / 1_440;
+}
+
 export const showsNumbers = (code: string): boolean =>
   /^general$|^[^ymdhs]*[0#?][^ymdhs]*$/i.test(placesOf(code));

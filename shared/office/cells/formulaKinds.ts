@@ -14,17 +14,21 @@ export interface SheetFormats {
 /** Undefined where it is not sure. */
 export type Kind =
   | 'date'
-  /** That of a clock, or what lies between two such times. */
+  /** That of a clock. */
   | 'time'
+  /** What lies between two times, or three of them together: seldom more than a day. */
+  | 'span'
   /** A total of times, which may grow past a day. */
   | 'hours'
   | 'number'
   /** A number that a column of times shows as hours, such as what lies between two dates, or 8/24. */
   | 'days'
+  /** A time that is taken so often, such as a pace for ten kilometres; or pay, with an hour as a 24th. */
+  | 'multiple'
   /** Texts, truths, empty cells and a plain 0. */
   | 'none'
   | undefined;
-type Expressions = readonly (Expression | undefined)[];
+export type Expressions = readonly (Expression | undefined)[];
 
 const DATES = /^(?:DATE|DATEVALUE|EDATE|EOMONTH|NOW|TODAY|WORKDAY(?:\.INTL)?)$/;
 const TIMES = /^(?:TIME|TIMEVALUE)$/;
@@ -41,7 +45,7 @@ interface HandingOn {
 const all: HandingOn = { of: (args) => args };
 const first: HandingOn = { of: (args) => args.slice(0, 1) };
 const valuesOfCondition: HandingOn = { of: (args) => [args[2] ?? args[0]] };
-const total = { date: 'days', time: 'hours' } as const;
+const total = { date: 'days', time: 'hours', span: 'hours' } as const;
 
 const handingOn: Readonly<Record<string, HandingOn>> = {
   ABS: first,
@@ -57,7 +61,7 @@ const handingOn: Readonly<Record<string, HandingOn>> = {
   IFNA: all,
   IFS: { of: (args) => args.filter((_, index) => index % 2 === 1) },
   INDEX: { of: ([table, , column]) => [lineOf(table, column, 'column')] },
-  INT: { ...first, turns: { time: 'days', hours: 'days' } },
+  INT: { ...first, turns: { time: 'days', span: 'days', hours: 'days' } },
   LARGE: first,
   LOOKUP: { of: (args) => args.slice(-1) },
   MAX: all,
@@ -75,7 +79,7 @@ const handingOn: Readonly<Record<string, HandingOn>> = {
   SUBTOTAL: {
     of: ([kind, ...args]) =>
       kind?.kind === 'value' && /[23]$/.test(`${kind.value}`) ? [kind] : args,
-    turns: { time: 'hours' },
+    turns: { time: 'hours', span: 'hours' },
   },
   SUM: { ...all, turns: total },
   SUMIF: { ...valuesOfCondition, turns: total },
@@ -88,8 +92,18 @@ const handingOn: Readonly<Record<string, HandingOn>> = {
   XLOOKUP: { of: (args) => args.slice(2, 4) },
 };
 
+const HANDS_ON_AS_IS = /^(?:CHOOSE|IF(?:ERROR|NA|S)?|INDEX|SWITCH|[HVX]?LOOKUP)$/;
+
+/** The arguments of which a function gives one as it stands. */
+export const givenOn = (name: string, args: Expressions): Expressions =>
+  HANDS_ON_AS_IS.test(name) ? handingOn[name]!.of(args) : [];
+
+export const givesNumber = (name: string): boolean =>
+  [DATES, TIMES, NUMBERS, /^(?:NUMBER)?VALUE$/].some((names) => names.test(name)) ||
+  (name in handingOn && !HANDS_ON_AS_IS.test(name));
+
 /** One row or column of a table, or all of it when its number is to be worked out. */
-function lineOf(
+export function lineOf(
   table: Expression | undefined,
   number: Expression | undefined,
   side: 'row' | 'column',
@@ -112,14 +126,15 @@ const cellKinds = {
   empty: 'none',
 } as const;
 
-const isTime = (kind: Kind) => kind === 'time' || kind === 'hours';
+const isTime = (kind: Kind) => kind === 'time' || kind === 'span' || kind === 'hours';
+const isDays = (kind: Kind) => kind === 'days' || kind === 'multiple';
 
 /** Formulas show "" or 0 where there is no date. */
 function joined(one: Kind, other: Kind): Kind {
   if (one === other || other === 'none') return one;
   if (one === 'none') return other;
-  if (isTime(one) && isTime(other)) return 'hours';
-  const areNumbers = [one, other].every((kind) => kind === 'number' || kind === 'days');
+  if (isTime(one) && isTime(other)) return one === 'hours' || other === 'hours' ? 'hours' : 'span';
+  const areNumbers = [one, other].every((kind) => kind === 'number' || isDays(kind));
   return areNumbers ? 'days' : undefined;
 }
 
@@ -132,9 +147,17 @@ function ofSum(operator: string, left: Kind, right: Kind): Kind {
     return right === 'date' ? 'days' : 'date';
   }
   if (right === 'date') return operator === '+' ? 'date' : 'days';
-  if (isTime(left) && right) return isTime(right) ? joined(left, right) : left;
+  if (isTime(left) && isTime(right)) return ofTimes(operator, left, right);
+  if (isTime(left) && right) return left;
   if (operator === '+' && left && isTime(right)) return right;
   return left === 'none' || right === 'none' ? 'none' : joined(left, right);
+}
+
+/** A shift begins at a time and ends some hours later, at a time as well. */
+function ofTimes(operator: string, left: Kind, right: Kind): Kind {
+  const kind = joined(left, right);
+  if (kind === 'hours') return kind;
+  return operator === '-' || (left === right && left === 'span') ? 'span' : 'time';
 }
 
 const isOneOf = (expression: Expression, ...numbers: number[]) =>
@@ -147,12 +170,13 @@ function ofProduct(operator: string, one: Expression, other: Expression, left: K
   if (isOneOf(other, 1, -1)) return left;
   if (operator !== '*') {
     if (!isTime(left)) return 'days';
-    return isTime(right) || right === 'days' ? 'number' : right ? left : 'days';
+    return isTime(right) || isDays(right) ? 'number' : right ? left : 'days';
   }
   if (left === 'none' || isOneOf(one, 1, -1)) return right;
   if (right === 'none') return left;
   const isCounted = isOneOf(one, ...PARTS_OF_DAY) || isOneOf(other, ...PARTS_OF_DAY);
-  return isCounted || (left === 'number' && right === 'number') ? 'number' : 'days';
+  if (isCounted || (left === 'number' && right === 'number')) return 'number';
+  return isTime(left) !== isTime(right) && [left, right].includes('number') ? 'multiple' : 'days';
 }
 
 export function findKinds(
@@ -186,7 +210,7 @@ export function findKinds(
     if (known.has(cell)) return known.get(cell);
     known.set(cell, undefined);
     const kind = ofFormula(cell.value, sheet);
-    const isHours = kind === 'days' && isTime(format);
+    const isHours = isDays(kind) && isTime(format);
     known.set(cell, isHours ? 'hours' : (kind ?? format));
     return known.get(cell);
   };
@@ -226,9 +250,10 @@ export function findKinds(
         const { operator, left, right } = expression;
         if (/[&<>=]/.test(operator)) return 'none';
         const [one, other] = [kindOf(left, sheet), kindOf(right, sheet)];
-        return /[+-]/.test(operator)
-          ? ofSum(operator, one, other)
-          : ofProduct(operator, left, right, one, other);
+        if (!/[+-]/.test(operator)) return ofProduct(operator, left, right, one, other);
+        const kind = ofSum(operator, one, other);
+        const isLongSum = left.kind === 'operation' && left.operator === '+' && isTime(other);
+        return isLongSum && kind === 'time' ? 'span' : kind;
       }
       case 'call': {
         const { name, args } = expression;

@@ -41,7 +41,8 @@ export function formatResults(
     cells.push(content);
   }
   if (plain.size === 0) return;
-  for (const [content, kind] of findKinds(new Map([['', grid]]), [])) {
+  for (const [content, found] of findKinds(new Map([['', grid]]), [])) {
+    const kind = found === 'span' ? 'time' : found;
     if (kind !== 'date' && kind !== 'time' && kind !== 'hours') continue;
     const cell = plain.get(content)!;
     const above = findCellAbove(cell);

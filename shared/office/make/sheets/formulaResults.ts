@@ -3,7 +3,7 @@
  * What cannot be worked out here stays without one until it is opened.
  */
 import type { Cell, Grid } from '../../cells/cell.ts';
-import { shownTime } from '../../cells/formatPlaces.ts';
+import { shownTime, showsNumbers } from '../../cells/formatPlaces.ts';
 import { findKinds, type Kind } from '../../cells/formulaKinds.ts';
 import {
   Calculation,
@@ -12,12 +12,15 @@ import {
   type StoredCell,
 } from '../../formulas/calculation.ts';
 import type { Value } from '../../formulas/formulaValues.ts';
+import { readLooks } from './givenLooks.ts';
 import type { SheetContent } from './sheetCells.ts';
 
 export interface FormulaResult {
   /** Undefined where it is not certain. */
   readonly value: NonNullable<Value> | undefined;
   readonly kind: Kind;
+  /** The number format of an amount or a time that it gives as it stands. */
+  readonly look: string | undefined;
 }
 
 const toStoredCell = ({ kind, value }: Cell): StoredCell =>
@@ -43,6 +46,7 @@ export function workOutFormulas(
   );
   const calculation = new Calculation(cells, new Map());
   const kinds = findKinds(sheets, contents);
+  const lookOf = readLooks(sheets);
   const results = new Map<Cell, FormulaResult>();
   for (const [sheet, grid] of sheets) {
     for (const [row, cellsInRow] of grid.entries()) {
@@ -50,7 +54,7 @@ export function workOutFormulas(
         if (cell.kind !== 'formula') continue;
         const value =
           calculation.resultAt({ sheet, row: row + 1, column: column + 1 }) ?? undefined;
-        results.set(cell, { value, kind: kinds.get(cell) });
+        results.set(cell, { value, kind: kinds.get(cell), look: lookOf(cell, sheet) });
       }
     }
   }
@@ -63,34 +67,37 @@ const isLikelyDate = (number: number) => number >= 36_526 && number < 73_051;
 /** Less than an hour, as a runner's 5:30 for a kilometre, where seconds count. */
 const hasOddSeconds = (days = 0) => days < 1 / 24 && Math.round(days * 86_400) % 60 > 0;
 
-/** `h:mm` as `[h]:mm`, which goes on counting past a day. */
+/** `h:mm` as `[h]:mm`, which goes on counting past a day; the time of a clock stays one. */
 const countingOn = (format: string) =>
-  format
-    .replace(/\s*(?:am\/pm|上午\/下午)\s*/gi, '')
-    .replace(/^((?:"[^"]*"|\[[^\]]*]|\\.|[^"\\[hms])*)(h+|m+|s+)/i, '$1[$2]');
+  /am\/pm|上午\/下午/i.test(format)
+    ? format
+    : format.replace(/^((?:"[^"]*"|\[[^\]]*]|\\.|[^"\\[hms])*)(h+|m+|s+)/i, '$1[$2]');
 
 /**
  * The number format for a formula in a column that has its own or none. Undefined where only the
  * number counts.
  */
-export function formatOfResult({ value, kind }: FormulaResult, format?: string) {
+export function formatOfResult({ value, kind, look }: FormulaResult, format?: string) {
   const number = typeof value === 'number' ? value : undefined;
   const shown = format && shownTime(format);
-  switch (kind) {
+  switch (kind === 'multiple' ? (format ? 'days' : 'span') : kind) {
     case 'date':
       // There is none before the first day.
       if ((number ?? 1) < 1 || shown === 'date' || shown === 'time') return format;
       return Number.isInteger(number ?? 1) ? 'yyyy-mm-dd' : 'yyyy-mm-dd hh:mm';
     case 'time':
+    case 'span':
     case 'hours':
       if (number !== undefined && (number < 0 || isLikelyDate(number))) return format;
-      if (!format || shown === 'date') return hasOddSeconds(number) ? '[h]:mm:ss' : '[h]:mm';
-      return kind === 'hours' && shown === 'time' ? countingOn(format) : format;
+      if (!format && look) return look;
+      if (!format || shown === 'date' || showsNumbers(format))
+        return hasOddSeconds(number) ? '[h]:mm:ss' : '[h]:mm';
+      return kind !== 'time' && shown === 'time' ? countingOn(format) : format;
     case 'number':
-      return shown ? undefined : format;
+      return shown ? undefined : (format ?? look);
     case 'days':
       return shown === 'date' && !isLikelyDate(number ?? 0) ? undefined : format;
     default:
-      return format;
+      return format ?? (number === undefined ? undefined : look);
   }
 }

@@ -80,7 +80,11 @@ test.each([
   ['2026/12/1', undefined, 'text General'],
   ['2026-12', 'yyyy-mm', 'text General'],
   ['1,280.00', '#,##0.00', '1280 #,##0.00'],
-  ['¥3,000', '#,##0.00', '3000 #,##0.00'],
+  ['¥3,000', '#,##0.00', '3000 ¥#,##0.00'],
+  ['58.85', 'm:ss.00', `${58.85 / 86_400} m:ss.00`],
+  ['01:12.30', 'ss.00', `${72.3 / 86_400} mm:ss.00`],
+  ['7:45', '0.00', `${7.75 / 24} h:mm`],
+  ['7:45', 'General', 'text General'],
   ['$3,000', '¥#,##0', 'text General'],
   ['1,280.00', undefined, 'text General'],
   ['6.4%', '0.0%', '0.064 0.0%'],
@@ -120,6 +124,11 @@ test.each([
   ['=IF(A2>TIME(9,0,0),"迟到","准时")&IF(LEFT(A2,1)="0","早","晚")', '准时早'],
   ['=SUM(A2:B2)', '26:20'],
   ['=SUM(班次!B2:B3)', '1:25'],
+  ['=MATCH(D$1,班次!A2:A3,0)', '1'],
+  ['=VLOOKUP("10:00",班次!A2:B3,2,FALSE)', '0:40'],
+  ['=VLOOKUP(B2,班次!A2:B3,2)', '0:40'],
+  ['=COUNTIF(班次!A2:A3,">="&TIME(9,0,0))', '1'],
+  ['=INDEX(班次!A2:A3,2)&"起"', '10:00起'],
 ])('times are written so that %s gives %j', async (formula, shown) => {
   const headers = ['上班', '下班', '结果', '08:55'];
   const columns = headers.map((header) => ({ header }));
@@ -133,6 +142,28 @@ test.each([
   ]);
   const [sheet] = await extractSheetRows(bytes, { asShown: true });
   expect(sheet!.rows[1]![2]).toBe(shown);
+});
+
+/** What a formula reads from a column without a format; its first value stands in A2. */
+test.each([
+  [['12,000.00', '¥1,830.50'], '=SUM(A2:A3)', '13830.5'],
+  [['35%', '6.5%'], '=IF(A2>=30%,A3,"")', '6.5%'],
+  [['0012', '8'], '=SUM(A2:A3)', '0'],
+  [['1002', 1001], '=A2=1002', 'TRUE'],
+  [['58:12', '1:02:33'], '=RANK(A2,A2:A3,1)', '1'],
+  [['58.42', '1:02.11'], '=RANK(A2,A2:A3,1)', '1'],
+  [['9:02', '8:55:12'], '=MAX(A2:A3)', '9:02'],
+  [['5:49', '10:00'], '=A2*10', '58:10'],
+  [['2026-12-01', ''], '=LEFT(A2,7)', '2026-12'],
+  [['2026-12-01', ''], '=IF(A2="2026-12-01",YEAR(A2),"")', '2026'],
+  [['2026-12-01', ''], '=IF(A2<TODAY(),A2&"","")', '46357'],
+])('with %j, %s gives %j', async ([first, second], formula, shown) => {
+  const columns = ['值', '结果'].map((header) => ({ header }));
+  const rows = [[first!, formula], [second!]];
+  const [sheet] = await extractSheetRows(await makeWorkbook([{ name: 'a', columns, rows }]), {
+    asShown: true,
+  });
+  expect(sheet!.rows[1]![1]).toBe(shown);
 });
 
 test.each([
@@ -184,6 +215,8 @@ test.each([
   ['=AVERAGE(班次!C2:C9)', undefined, '19:30'],
   ['=TIME(0,55,0)/10', undefined, '0:05:30'],
   ['=8/24', 'h:mm', '8:00'],
+  ['=班次!C2+班次!C3+班次!C2', 'h:mm', '57:00'],
+  ['=班次!C3-班次!C2', '0.00', '3:00'],
 ])('%s in a column of format %j shows %j', async (formula, format, shown) => {
   const [sheet] = await extractSheetRows(await workbookWith(formula, format), { asShown: true });
   expect(sheet!.rows[1]![0]).toBe(shown);

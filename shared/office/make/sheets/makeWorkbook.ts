@@ -9,7 +9,7 @@ import { sum, textWidth } from '../measure.ts';
 import { formatOfResult, type FormulaResult, workOutFormulas } from './formulaResults.ts';
 import { DIGITS_PER_EM, heightFor, linesIn, widthFor } from './cellSizes.ts';
 import { sheetCells, type SheetColumn, type SheetContent } from './sheetCells.ts';
-import { findTimeUses } from './timeUses.ts';
+import { findColumnUses } from './columnUses.ts';
 import { finishWorkbook, type SheetFacts, workbookRevisions } from './workbookParts.ts';
 
 type Results = ReadonlyMap<Cell, FormulaResult>;
@@ -146,9 +146,19 @@ function resultsByReference(grid: readonly Cell[][], results: Results): SheetFac
   );
 }
 
-export async function makeWorkbook(sheets: readonly SheetContent[]): Promise<Uint8Array> {
-  checkNames(sheets);
-  const uses = findTimeUses(sheets);
+/** "General" is what a column without a format has. */
+const withoutGeneral = (sheet: SheetContent): SheetContent => ({
+  ...sheet,
+  columns: sheet.columns.map(({ format, ...column }) => ({
+    ...column,
+    format: /^general$/i.test(format ?? '') ? undefined : format,
+  })),
+});
+
+export async function makeWorkbook(given: readonly SheetContent[]): Promise<Uint8Array> {
+  checkNames(given);
+  const sheets = given.map(withoutGeneral);
+  const uses = findColumnUses(sheets);
   const grids = new Map(sheets.map((sheet) => [sheet.name, sheetCells(sheet, uses)]));
   const results = workOutFormulas(grids, sheets);
   const laidOut = sheets.map((sheet) => layOutSheet(sheet, grids.get(sheet.name)!, results));

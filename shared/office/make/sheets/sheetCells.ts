@@ -1,7 +1,7 @@
 import { columnLetters } from '../../cells/cellRefs.ts';
 import type { Cell } from '../../cells/cell.ts';
 import { storedFormula } from './formulaText.ts';
-import type { TimeUses } from './timeUses.ts';
+import type { ColumnUses } from './columnUses.ts';
 import { type ColumnReading, findAmount, findDate, readColumns } from './writtenValues.ts';
 
 export type CellValue = string | number | boolean | null;
@@ -34,7 +34,7 @@ function toCell(value: CellValue, column: ColumnReading, place: string): Cell {
 }
 
 /** The row of headings and the rows below it, each with a cell for every column. */
-export function sheetCells(sheet: SheetContent, uses: TimeUses): Cell[][] {
+export function sheetCells(sheet: SheetContent, uses: ColumnUses): Cell[][] {
   const { name, columns, rows } = sheet;
   const readings = readColumns(sheet, uses);
   const body = rows.map((row, index) => {

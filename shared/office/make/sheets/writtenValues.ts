@@ -1,29 +1,40 @@
 /** Tells which texts of a new sheet are amounts, dates and times. */
-import type { Cell } from '../../cells/cell.ts';
-import { shownTime, showsNumbers } from '../../cells/formatPlaces.ts';
 import { numberTyped, typedMarks } from '../../cells/amounts.ts';
+import type { Cell } from '../../cells/cell.ts';
+import { daysShown, showsNumbers, showsSeconds } from '../../cells/formatPlaces.ts';
 import { dateTyped } from '../../cells/typedDates.ts';
+import { type ColumnUses, columnUse } from './columnUses.ts';
 import type { SheetContent } from './sheetCells.ts';
-import { timeUse, type TimeUses } from './timeUses.ts';
+import { lookOfAmount, lookOfTime } from './writtenLooks.ts';
 
 /** How the texts of a column are meant. */
 export interface ColumnReading {
   readonly format: string;
+  /** What the format shows, as `typedMarks` tells it. */
+  readonly shown: string;
   /** As `numberTyped` and `dateTyped` take them. */
   readonly marks: string;
-  readonly showsNumbers: boolean;
+  readonly takesAmounts: boolean;
   /** Whether "09:00" stays a text here. */
   readonly keepsTimes: boolean;
+  /** Whether "2026-12-01" does. */
+  readonly keepsDates: boolean;
 }
 
 const ISO_DATE = /^\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d)?)?$/;
 const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
-const ANY_TIME = /^\d{1,4}:[0-5]\d(?::[0-5]\d)?$/;
-/** "3:2" and "1:100" */
-const isRatio = (text: string) => /^\d+:\d+$/.test(text) && !ANY_TIME.test(text);
 /** An order or a card has such a number, however its column shows numbers. */
 const LONG_NUMBER = /^-?\d{12,}$/;
 const CURRENCY = /[¥￥$€£]/;
+/** "0012" and "12a" name something; beside "09:00" stand the settings of a sheet, such as "1.10". */
+const NO_AMOUNT = /^0\d+$|^\d+(?:[a-z]|:\d\d)/i;
+/** "58:12" and "58.85", where minutes come first. */
+const MINUTES = /^(\d+:\d\d)$|^(\d+\.\d+)$/;
+/**
+ * As runners and swimmers write them beside "58:12" and "58.85"; "8:55:12" rather is the time at
+ * which somebody came.
+ */
+const WITH_SECONDS = /^[0-5]:\d\d:\d\d$|:\d\d\.\d+$/;
 
 /** The currency that all amounts have in common. */
 function findCurrency(texts: readonly string[]): string {
@@ -34,58 +45,70 @@ function findCurrency(texts: readonly string[]): string {
 
 export function readColumns(
   { name, columns, rows }: SheetContent,
-  uses: TimeUses,
+  uses: ColumnUses,
 ): ColumnReading[] {
   return columns.map(({ format = '' }, at) => {
     const texts = rows.flatMap((row) => {
       const value = row[at];
       return typeof value === 'string' && /^[^=']*\d/.test(value) ? value : [];
     });
-    const use = uses.get(name.toLowerCase())?.[at];
-    // "9:00" may be a ratio, unless there is "17:30" too or a formula calculates with it.
-    const isOfTimes =
-      use !== undefined ||
-      (texts.every((text) => ANY_TIME.test(text)) && texts.some((text) => CLOCK_TIME.test(text)));
-    const showsTimes = format ? /time|hours/.test(shownTime(format) ?? '') : isOfTimes;
-    const marks = typedMarks('', format) + (showsTimes ? ':' : '');
+    const own = uses.get(name.toLowerCase())![at]!;
+    const use = Math.max(...own);
+    const isText = use === columnUse.asText || use === columnUse.mustBeText;
+    const isCounted = use === columnUse.calculated || use === columnUse.asNumber;
+    const shown = typedMarks('', format);
+    const takesSeconds = !format || showsSeconds(format);
+    const minutes = takesSeconds && texts.some((text) => WITH_SECONDS.test(text)) ? 'm' : '';
     // The format may leave the currency out.
-    const currency = CURRENCY.test(marks) ? '' : findCurrency(texts);
-    const isOfRatios = !format && !use && texts.some((text) => isRatio(text));
+    const currency = CURRENCY.test(shown) ? '' : findCurrency(texts);
     return {
       format,
-      marks: marks + currency,
-      showsNumbers: showsNumbers(format),
-      keepsTimes: isOfRatios || use === timeUse.asText || use === timeUse.likeText,
+      shown,
+      marks: shown + currency + (isCounted ? `:${minutes}` : '') + (format ? '' : '%'),
+      takesAmounts: format
+        ? showsNumbers(format)
+        : isCounted && !minutes && !texts.some((text) => NO_AMOUNT.test(text)),
+      keepsTimes: isText,
+      keepsDates: isText && !own.has(columnUse.asNumber) && /^(?:yyyy-mm-dd)?$/i.test(format),
     };
   });
 }
 
-export function findAmount(text: string, { marks, showsNumbers }: ColumnReading): Cell | undefined {
-  const number = showsNumbers && !LONG_NUMBER.test(text) ? numberTyped(text, marks) : undefined;
-  return number === undefined ? undefined : { kind: 'number', value: Number(number) };
+export function findAmount(text: string, column: ColumnReading): Cell | undefined {
+  const { format, shown, marks, takesAmounts } = column;
+  const number = takesAmounts && !LONG_NUMBER.test(text) ? numberTyped(text, marks) : undefined;
+  if (number === undefined) return undefined;
+  const [currency = ''] = CURRENCY.exec(text) ?? [];
+  const look = !format
+    ? lookOfAmount(text)
+    : shown.includes(currency)
+      ? undefined
+      : format.replace(/(?<=^|;)[^;]*?(?=[#0?])/g, `$&${currency}`);
+  return { kind: 'number', value: Number(number), ...(look && { format: look }) };
 }
 
 /** In the format of its column where that shows all that counts, else as it was written. */
 export function findDate(text: string, column: ColumnReading): Cell | undefined {
-  const { format, marks, keepsTimes } = column;
+  const { format, shown, marks } = column;
   const hasDay = /[-/年]/.test(text);
-  if (keepsTimes && !hasDay) return undefined;
-  const isPlain = ISO_DATE.test(text) || CLOCK_TIME.test(text);
-  const value = dateTyped(text, isPlain ? `-:${marks}` : marks);
+  if (hasDay ? column.keepsDates : column.keepsTimes) return undefined;
+  if (!hasDay) return findTime(text, column);
+  const value = dateTyped(text, ISO_DATE.test(text) ? '-:' : marks);
   if (value === undefined) return undefined;
-  if (hasDay) {
-    const hasTime = text.includes(':');
-    const isShown = format && (marks.includes('-') || (hasTime && marks.includes(':')));
-    return hasTime
-      ? { kind: 'moment', value, format: isShown ? format : 'yyyy-mm-dd hh:mm' }
-      : { kind: 'date', value, format: isShown ? format : 'yyyy-mm-dd' };
-  }
+  const hasTime = text.includes(':');
+  const isShown = format && (shown.includes('-') || (hasTime && shown.includes(':')));
+  return hasTime
+    ? { kind: 'moment', value, format: isShown ? format : 'yyyy-mm-dd hh:mm' }
+    : { kind: 'date', value, format: isShown ? format : 'yyyy-mm-dd' };
+}
+
+function findTime(text: string, { format, shown, marks }: ColumnReading): Cell | undefined {
+  const [, minutes, seconds] = (marks.includes('m') && MINUTES.exec(text)) || [];
+  const hours = dateTyped(text, CLOCK_TIME.test(text) ? ':' : marks.replaceAll('m', ''));
+  const value = seconds ? Number(seconds) / 86_400 : minutes && hours ? hours / 60 : hours;
+  if (value === undefined) return undefined;
+  const first = seconds ? 's' : minutes || /^\d+:\d+\./.test(text) ? 'm' : 'h';
   // Where hours do not go on counting past a day, "37:40" would show as 13:40.
-  const isShown =
-    format &&
-    marks.includes(':') &&
-    (value < (marks.includes('m') ? 1 / 24 : 1) || /\[[hm]+\]/i.test(format));
-  const hours = value >= 1 ? '[h]' : /^\d\d/.test(text) ? 'hh' : 'h';
-  const seconds = /:\d\d:/.test(text) ? ':ss' : '';
-  return { kind: 'time', value, format: isShown ? format : `${hours}:mm${seconds}` };
+  const isShown = format && shown.includes(':') && value < daysShown(format);
+  return { kind: 'time', value, format: isShown ? format : lookOfTime(text, value, first) };
 }

@@ -1,0 +1,270 @@
+/** Tells how the formulas of a new workbook read what is written in its columns. */
+import { shownTime, showsNumbers } from '../../cells/formatPlaces.ts';
+import { type Expressions, givenOn, givesNumber } from '../../cells/formulaKinds.ts';
+import { type Expression, parseFormula, type Reference } from '../../formulas/formulaSyntax.ts';
+import { isUnknown, type Value } from '../../formulas/formulaValues.ts';
+import { readNumber } from '../../formulas/textNumbers.ts';
+import {
+  comparisonsOf,
+  conditionsOf,
+  GIVES_TEXT,
+  numbersReadBy,
+  READS_TEXT,
+} from './columnReaders.ts';
+import type { CellValue, SheetContent } from './sheetCells.ts';
+
+/** Where formulas disagree about a column, the greatest counts: a wrong answer is worse than none. */
+export const columnUse = {
+  unknown: 0,
+  /** As in `D2-C2`, where a text counts like the number or time that it shows. */
+  calculated: 1,
+  /** As in `TIMEVALUE(C2)`, which fails with a real time. */
+  asText: 2,
+  /** As in `C2>TIME(9,0,0)` and `SUM(C2:C9)`, which pass over texts. */
+  asNumber: 3,
+  /** As in `C2="09:00"`, which no real time ever is. */
+  mustBeText: 4,
+} as const;
+
+/** For each sheet, by its name in lower case, all those of its columns. */
+export type ColumnUses = ReadonlyMap<string, readonly ReadonlySet<number>[]>;
+
+const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
+const ANY_TIME = /^\d{1,4}:[0-5]\d(?::[0-5]\d)?(?:\.\d+)?$/;
+/** "3:2" and "1:100" */
+const isRatio = (text: string) => /^\d+:\d+$/.test(text) && !ANY_TIME.test(text);
+const isFigure = (value: CellValue | undefined): value is string =>
+  typeof value === 'string' && /^[-+]?[¥￥$€£]?\d/.test(value);
+
+/** Columns that are compared with each other are read alike. */
+interface Alike {
+  readonly columns: Column[];
+  readonly uses: Set<number>;
+}
+
+class Column {
+  readonly sheet: string;
+  /** From its heading on. */
+  readonly cells: readonly (CellValue | undefined)[];
+  /** That of what is written in it. */
+  readonly own: Source = { columns: new Set([this]), use: columnUse.unknown };
+  /** Those of its cells that were asked for, by their row. */
+  readonly sources: (Source | undefined)[] = [];
+  /** That of all its cells, once it was asked for. */
+  source: Source | undefined;
+  alike: Alike;
+
+  constructor(sheet: string, cells: Column['cells'], use: number) {
+    this.sheet = sheet;
+    this.cells = cells;
+    this.alike = { columns: [this], uses: new Set([use]) };
+  }
+}
+
+/** Where a value comes from: the columns in which it is written, and what else it may be. */
+interface Source {
+  readonly columns: ReadonlySet<Column>;
+  readonly use: number;
+}
+
+const given = (use: number): Source => ({ columns: new Set(), use });
+
+function join(sources: readonly Source[]): Source {
+  if (sources.length === 1) return sources[0]!;
+  const columns = new Set<Column>();
+  let use: number = columnUse.unknown;
+  for (const source of sources) {
+    use = Math.max(use, source.use);
+    for (const column of source.columns) columns.add(column);
+  }
+  return { columns, use };
+}
+
+/** Of a value that stands in a formula or a heading. */
+function useOfValue(value: Value | undefined): number {
+  // `C2=0` asks for an empty cell.
+  if (typeof value === 'number') return value ? columnUse.asNumber : columnUse.calculated;
+  const isFigureText = typeof value === 'string' && readNumber(value).kind !== 'text';
+  return isFigureText ? columnUse.mustBeText : columnUse.unknown;
+}
+
+/** What a column says of itself. */
+function useOfContent(format: string, cells: Column['cells']): number {
+  if (format === '@') return columnUse.mustBeText;
+  if (format) {
+    return showsNumbers(format) || shownTime(format) ? columnUse.calculated : columnUse.unknown;
+  }
+  const figures = cells.filter(isFigure);
+  if (figures.some(isRatio)) return columnUse.asText;
+  if (cells.some((value) => typeof value === 'number')) return columnUse.calculated;
+  const areTimes = figures.every((text) => ANY_TIME.test(text));
+  return areTimes && figures.some((text) => CLOCK_TIME.test(text))
+    ? columnUse.calculated
+    : columnUse.unknown;
+}
+
+function readAlike([first, ...others]: Iterable<Column>, use: number): void {
+  if (!first) return;
+  const { alike } = first;
+  alike.uses.add(use);
+  for (const { alike: joined } of others) {
+    if (joined === alike) continue;
+    for (const other of joined.uses) alike.uses.add(other);
+    alike.columns.push(...joined.columns);
+    for (const column of joined.columns) column.alike = alike;
+  }
+}
+
+function parseCell(cell: CellValue | undefined): Expression | undefined {
+  if (typeof cell !== 'string' || !cell.startsWith('=')) return undefined;
+  try {
+    return parseFormula(cell.slice(1));
+  } catch (error) {
+    if (!isUnknown(error)) throw error;
+    return undefined;
+  }
+}
+
+/** That of `">="&C2` is ">=". */
+function startOf(condition: Expression | undefined): string {
+  if (condition?.kind === 'operation') return startOf(condition.left);
+  return condition?.kind === 'value' ? String(condition.value) : '';
+}
+
+class Columns {
+  readonly #sheets: ReadonlyMap<string, readonly Column[]>;
+
+  constructor(sheets: readonly SheetContent[]) {
+    this.#sheets = new Map(
+      sheets.map(({ name, columns, rows }) => {
+        const sheet = name.toLowerCase();
+        const own = columns.map(({ header, format = '' }, at) => {
+          const cells = rows.map((row) => row[at]);
+          return new Column(sheet, [header, ...cells], useOfContent(format, cells));
+        });
+        return [sheet, own] as const;
+      }),
+    );
+  }
+
+  get uses(): ColumnUses {
+    return new Map(
+      Array.from(this.#sheets, ([sheet, columns]) => [
+        sheet,
+        columns.map(({ alike }) => alike.uses),
+      ]),
+    );
+  }
+
+  readFormulas(): void {
+    for (const { sheet, cells } of Array.from(this.#sheets.values()).flat()) {
+      for (const cell of cells) this.#visit(parseCell(cell), sheet);
+    }
+  }
+
+  #visit(expression: Expression | undefined, sheet: string, isCondition = false): void {
+    if (expression?.kind === 'call') {
+      const { name, args } = expression;
+      if (READS_TEXT.test(name)) this.#read(columnUse.asText, args, sheet);
+      this.#read(columnUse.asNumber, numbersReadBy(name, args), sheet);
+      for (const [operator, ...sides] of comparisonsOf(name, args)) {
+        this.#compare(operator, sides, sheet);
+      }
+      const conditions = conditionsOf(name, args);
+      for (const [range, condition] of conditions) this.#choose(range, condition, sheet);
+      for (const one of args) {
+        this.#visit(
+          one,
+          sheet,
+          conditions.some(([, condition]) => condition === one),
+        );
+      }
+    }
+    if (expression?.kind !== 'operation') return;
+    const { operator, left, right } = expression;
+    const sides = [left, right];
+    if (/[<>=]/.test(operator)) this.#compare(operator, sides, sheet);
+    else if (operator !== '&') this.#read(columnUse.calculated, sides, sheet);
+    else if (!isCondition) this.#read(columnUse.asText, sides, sheet);
+    for (const one of sides) this.#visit(one, sheet);
+  }
+
+  #read(use: number, expressions: Expressions, sheet: string): void {
+    for (const one of expressions) {
+      for (const { alike } of this.#sourceOf(one, sheet).columns) alike.uses.add(use);
+    }
+  }
+
+  #compare(operator: string, sides: Expressions, sheet: string): void {
+    const sources = sides.map((one) => this.#sourceOf(one, sheet));
+    const isOrder = /^[<>]=?$/.test(operator) && sources.every(({ columns }) => columns.size > 0);
+    const { columns, use } = join(sources);
+    readAlike(columns, isOrder ? Math.max(use, columnUse.asNumber) : use);
+  }
+
+  /** A condition finds numbers by their texts too, but puts only numbers in order. */
+  #choose(range: Expression | undefined, condition: Expression | undefined, sheet: string): void {
+    const isOrder = /^[<>](?!>)/.test(startOf(condition));
+    if (isOrder) this.#read(columnUse.asNumber, [range], sheet);
+    else if (condition?.kind !== 'value') {
+      const sources = [range, condition].map((one) => this.#sourceOf(one, sheet));
+      readAlike(join(sources).columns, columnUse.unknown);
+    }
+  }
+
+  #sourceOf(expression: Expression | undefined, sheet: string): Source {
+    switch (expression?.kind) {
+      case 'reference':
+        return this.#sourceOfCells(expression, sheet);
+      case 'value':
+        return given(useOfValue(expression.value));
+      case 'operation':
+        if (/[<>=]/.test(expression.operator)) return given(columnUse.unknown);
+        return given(expression.operator === '&' ? columnUse.mustBeText : columnUse.asNumber);
+      case 'call': {
+        const { name, args } = expression;
+        if (GIVES_TEXT.test(name)) return given(columnUse.mustBeText);
+        if (givesNumber(name)) return given(columnUse.asNumber);
+        return join(givenOn(name, args).map((one) => this.#sourceOf(one, sheet)));
+      }
+      default:
+        return given(columnUse.unknown);
+    }
+  }
+
+  #sourceOfCells({ sheet: named, first, last }: Reference, own: string): Source {
+    const columns = this.#sheets.get((named ?? own).toLowerCase()) ?? [];
+    return join(
+      columns.slice(first.column - 1, last.column).map((column) => {
+        if (last.row === 1) return given(useOfValue(column.cells[0]));
+        if (first.row === last.row) return this.#sourceOfCell(column, first.row - 1);
+        return this.#sourceOfColumn(column);
+      }),
+    );
+  }
+
+  #sourceOfCell(column: Column, row: number): Source {
+    const known = column.sources[row];
+    if (known) return known;
+    const expression = parseCell(column.cells[row]);
+    if (!expression) return (column.sources[row] = column.own);
+    // Until it is known: a formula that reads itself has no source there.
+    column.sources[row] = given(columnUse.unknown);
+    return (column.sources[row] = this.#sourceOf(expression, column.sheet));
+  }
+
+  #sourceOfColumn(column: Column): Source {
+    if (!column.source) {
+      column.source = column.own;
+      column.source = join(column.cells.map((_, row) => this.#sourceOfCell(column, row)));
+    }
+    return column.source;
+  }
+}
+
+export function findColumnUses(sheets: readonly SheetContent[]): ColumnUses {
+  const columns = new Columns(sheets);
+  const hasFigures = sheets.some(({ rows }) => rows.some((row) => row.some(isFigure)));
+  if (hasFigures) columns.readFormulas();
+  return columns.uses;
+}
