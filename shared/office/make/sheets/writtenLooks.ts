@@ -1,4 +1,4 @@
-/** The number formats in which amounts and times look as they were written. */
+/** The number formats in which amounts, dates and times look as they were written. */
 import { inPlainWidth } from '../../plainWidth.ts';
 
 /** None for a plain "12". */
@@ -11,12 +11,22 @@ export function lookOfAmount(text: string): string | undefined {
   return look === '0' ? undefined : look;
 }
 
-/** `first` is what the text begins with: hours, minutes or seconds. */
-export function lookOfTime(text: string, value: number, first: 'h' | 'm' | 's'): string {
-  const [digits = '', ...others] = /[\d:.]+/.exec(inPlainWidth(text))![0].split(/[:.]/);
-  const decimals = text.includes('.') ? `.${'0'.repeat(others.pop()!.length)}` : '';
-  const isLong = value >= { h: 1, m: 1 / 24, s: 1 / 1_440 }[first];
-  const start = isLong ? `[${first}]` : digits.length > 1 ? first + first : first;
-  const rest = others.map((_, at) => (first === 'h' && at === 0 ? ':mm' : ':ss'));
-  return start + rest.join('') + decimals;
+/** "1:12.30" with the units "ms" is `m:ss.00`. */
+function inUnits(text: string, units: string): string {
+  const left = Array.from(units);
+  return text.replace(/\d+/g, ({ length }) => (left.shift() ?? '0').repeat(length));
+}
+
+export const lookOfDate = (text: string): string =>
+  inUnits(inPlainWidth(text).trim(), 'ymdhms')
+    .replace('T', ' ')
+    .replace(/[年月日]/g, '"$&"');
+
+/** What a time may begin with, and from how many days on it goes on counting. */
+const units = { hms: 1, ms: 1 / 24, s: 1 / 1_440 };
+
+export function lookOfTime(text: string, days: number, read: keyof typeof units): string {
+  const [shown = ''] = /\d[\d:.]*/.exec(inPlainWidth(text)) ?? [];
+  const look = inUnits(shown, read);
+  return days < units[read] ? look : look.replace(/^\w+/, `[${read[0]}]`);
 }

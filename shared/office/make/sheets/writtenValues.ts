@@ -5,7 +5,7 @@ import { daysShown, showsNumbers, showsSeconds } from '../../cells/formatPlaces.
 import { dateTyped } from '../../cells/typedDates.ts';
 import { type ColumnUses, columnUse } from './columnUses.ts';
 import type { SheetContent } from './sheetCells.ts';
-import { lookOfAmount, lookOfTime } from './writtenLooks.ts';
+import { lookOfAmount, lookOfDate, lookOfTime } from './writtenLooks.ts';
 
 /** How the texts of a column are meant. */
 export interface ColumnReading {
@@ -64,7 +64,7 @@ export function readColumns(
     return {
       format,
       shown,
-      marks: shown + currency + (isCounted ? `:${minutes}` : '') + (format ? '' : '%'),
+      marks: shown + currency + (isCounted ? `-:${minutes}` : '') + (format ? '' : '%'),
       takesAmounts: format
         ? showsNumbers(format)
         : isCounted && !minutes && !texts.some((text) => NO_AMOUNT.test(text)),
@@ -97,9 +97,8 @@ export function findDate(text: string, column: ColumnReading): Cell | undefined 
   if (value === undefined) return undefined;
   const hasTime = text.includes(':');
   const isShown = format && (shown.includes('-') || (hasTime && shown.includes(':')));
-  return hasTime
-    ? { kind: 'moment', value, format: isShown ? format : 'yyyy-mm-dd hh:mm' }
-    : { kind: 'date', value, format: isShown ? format : 'yyyy-mm-dd' };
+  const look = isShown ? format : lookOfDate(text);
+  return { kind: hasTime ? 'moment' : 'date', value, format: look };
 }
 
 function findTime(text: string, { format, shown, marks }: ColumnReading): Cell | undefined {
@@ -107,8 +106,8 @@ function findTime(text: string, { format, shown, marks }: ColumnReading): Cell |
   const hours = dateTyped(text, CLOCK_TIME.test(text) ? ':' : marks.replaceAll('m', ''));
   const value = seconds ? Number(seconds) / 86_400 : minutes && hours ? hours / 60 : hours;
   if (value === undefined) return undefined;
-  const first = seconds ? 's' : minutes || /^\d+:\d+\./.test(text) ? 'm' : 'h';
+  const read = seconds ? 's' : minutes || /^\d+:\d+\./.test(text) ? 'ms' : 'hms';
   // Where hours do not go on counting past a day, "37:40" would show as 13:40.
   const isShown = format && shown.includes(':') && value < daysShown(format);
-  return { kind: 'time', value, format: isShown ? format : lookOfTime(text, value, first) };
+  return { kind: 'time', value, format: isShown ? format : lookOfTime(text, value, read) };
 }
