@@ -44,6 +44,8 @@ test.each([
   'curl -u admin:NEVERSHOWN',
   'export OPENAI_KEY=NEVERSHOWN',
   'MAP_KEY = "NEVERSHOWN5f2b81c09d7e4a63"',
+  'MAP_KEY = "4NEVERSHOWN"',
+  'MAP_KEY = NEVERSHOWN1-23',
   'FERNET_KEY = b"NEVERSHOWN5f2b81c09d7e4a63"',
   "MAP_KEY = os.getenv('MAP_KEY') or f'NEVERSHOWN5f2b81'",
   'Cookie 里是 JSESSIONID=NEVERSHOWN',

@@ -121,9 +121,10 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
     '[凭据已隐藏]',
   ],
   // A variable of the environment. In small letters it is often the key of a table, and with blanks
-  // a constant of a program: there a long word with several digits is a secret, also within a call.
+  // a constant of a program, such as 'notes-v2': there a word is a secret, also within a call, if it
+  // has three digits, or one before a letter.
   [
-    /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=(?!=).{0,200}?(?<![\w+/-])(?=(?:[\w+/-]*?\d){3})[\w+/-]{16}).*/g,
+    /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=(?!=).{0,200}?(?<![\w+/-])(?=[\w+/-]*?\d(?:[A-Za-z]|(?:[\w+/-]*?\d){2}))[\w+/-]{8}).*/g,
     '[凭据已隐藏]',
   ],
   // Without a colon only what looks like a password: "密码是 abc123", a cell of a table.
