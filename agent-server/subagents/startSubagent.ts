@@ -35,7 +35,7 @@ const NOTICE_LENGTH = 2_000;
 const failures: Record<Exclude<StopReason, 'end_turn'>, string> = {
   cancelled: '已停止，没有完成。',
   max_tokens: '模型达到了输出上限，结果不完整。',
-  max_turn_requests: '达到了连续工作的轮数上限，没有完成。',
+  max_turn_requests: '达到了连续工作的轮数上限，或模型多次没有写对要做的操作，没有完成。',
   refusal: '模型拒绝了这项任务。',
 };
 

@@ -24,18 +24,22 @@ const end = (reason: 'stop' | 'tool_calls' | 'length' | 'refusal' = 'stop'): Mod
   { type: 'end', reason },
 ];
 
-/** `look` only reads and is slow, `change` changes something at once, `ask` shows a form. */
+/**
+ * `look` only reads and is slow, `change` changes something at once, `ask` shows a form. They work
+ * without the path that they want, and fail when they are told to.
+ */
 const tools: ToolSource = {
   tools: () =>
     ['look', 'change', 'ask'].map((name) => ({
       name: `files__${name}`,
       description: '',
-      inputSchema: {},
+      inputSchema: { required: ['path'] },
       readOnly: name === 'look',
     })),
   async call(name, input, context) {
     if (name === 'files__look') await new Promise((resolve) => setTimeout(resolve, 20));
     context.signal.throwIfAborted();
+    if (input['fails']) throw new Error('No');
     const answer = name === 'files__ask' ? await context.askForm?.('Which?', {}, 'files') : input;
     const text = `did ${JSON.stringify(answer)}`;
     return { content: [{ type: 'content', content: { type: 'text', text } }], failed: false };
@@ -358,11 +362,12 @@ test.each<{
 
 test.each([
   ['are cut', { ...use('files__change'), cutAfter: 9 }, 3, 'max_tokens', '达到输出上限'],
-  ['are broken', { ...use('files__change'), brokenInput: '{' }, 5, 'max_turn_requests', '没有写对'],
-  ['name no tool', use('files__chance'), 5, 'max_turn_requests', '没有写对'],
+  ['are broken', { ...use('files__ask'), brokenInput: '{' }, 10, 'max_turn_requests', '没有写对'],
+  ['name no tool', use('files__chance'), 10, 'max_turn_requests', '没有写对'],
+  ['lack a path', use('files__ask', { fails: true }), 10, 'max_turn_requests', '没有写对'],
 ])('a model whose calls %s again and again is stopped', async (_, call, count, reason, told) => {
   const vain = [call as ModelEvent, ...end('tool_calls')];
-  const good = [use('files__change'), ...end('tool_calls')];
+  const good = [use('files__change', { path: '', fails: true }), ...end('tool_calls')];
   const most = Array.from({ length: count - 1 }, () => vain);
   const played = await play([...most, good, ...most, vain, lastAnswer], 'auto');
   expect([played.outcome, played.requests.length, played.lines.at(-2)]).toEqual([
@@ -429,7 +434,9 @@ test('a message is kept and can be stopped while an extension still starts', asy
 });
 
 test('an extension that never answers is named and holds up one message for a moment', async () => {
-  const { id, prompt, lines } = await play([lastAnswer, lastAnswer, lastAnswer]);
+  // The model may know its tools from earlier.
+  const early = Array.from({ length: 10 }, () => [use('mute__look'), ...end('tool_calls')]);
+  const { id, prompt, lines } = await play([lastAnswer, lastAnswer, ...early, lastAnswer]);
   store.update(id, { extensions: [{ key: 'mute', record: { type: 'builtin', name: 'slow' } }] });
   expect(await prompt('Again')).toBe('end_turn');
   const begun = performance.now();

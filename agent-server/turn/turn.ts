@@ -60,7 +60,7 @@ const FILTERED = '模型服务的内容审核中断了这个回答，它没有�
 const MOST_CUT_ANSWERS = 3;
 const CUT_AGAIN = `模型连续 ${MOST_CUT_ANSWERS} 次达到输出上限，没有写完要做的操作，先停在这里。可以请它分成几部分来写。`;
 /** Likewise one that writes no call that can run. Some manage it after a few times. */
-const MOST_VAIN_ANSWERS = 5;
+const MOST_VAIN_ANSWERS = 10;
 const VAIN_AGAIN = `模型连续 ${MOST_VAIN_ANSWERS} 次没有写对要做的操作，先停在这里。可以发送“继续”，或切换模型。`;
 const COMPACTED = '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。';
 
@@ -150,7 +150,8 @@ export async function runTurn(
     return await attemptUntilChecked(turn, prompt, retry, attempt, tell);
   } catch (error) {
     if (run.signal.aborted || error instanceof SessionGoneError) return 'cancelled';
-    if (error instanceof RecipeCancelledError) {
+    // Nobody has cancelled the form of a scheduled run.
+    if (error instanceof RecipeCancelledError && store.get(session.id)?.type !== 'scheduled') {
       showNotice(store, session, error.message);
       return 'end_turn';
     }
@@ -305,6 +306,23 @@ function guardOf(
   );
 }
 
+/** Whether the call could not work as it was written. */
+function isVain(
+  { extensions }: LiveSession,
+  { id, name, input, brokenInput }: ToolCall,
+  results: Message,
+): boolean {
+  if (brokenInput !== undefined) return true;
+  const tool = extensions.findTool(name)?.tool;
+  // It may belong to an extension that still starts.
+  if (!tool) return extensions.starting().length === 0;
+  const required = tool.inputSchema['required'];
+  const isLacking = Array.isArray(required) && required.some((key) => !(key in input));
+  const hasFailed = (part: MessagePart) =>
+    part.type === 'tool_result' && part.callId === id && part.failed;
+  return isLacking && results.parts.some(hasFailed);
+}
+
 async function runRequests(
   turn: ToolTurn,
   prompt: Message,
@@ -317,8 +335,6 @@ async function runRequests(
   const nextRequest = await requestMaker(turn, session, run, life, prompt);
   let cutAnswers = 0;
   let vainAnswers = 0;
-  const canRun = ({ name, brokenInput }: ToolCall) =>
-    brokenInput === undefined && session.extensions.findTool(name) !== undefined;
   for (let count = 0; count < maxTurns; count++) {
     life.waitFor(run.paused ? '任务已暂停' : '');
     await run.untilResumed();
@@ -343,7 +359,9 @@ async function runRequests(
         return 'end_turn';
       }
       cutAnswers = answer.calls.some(({ cutAfter }) => cutAfter !== undefined) ? cutAnswers + 1 : 0;
-      vainAnswers = answer.calls.some(canRun) ? 0 : vainAnswers + 1;
+      vainAnswers = answer.calls.every((call) => isVain(session, call, results))
+        ? vainAnswers + 1
+        : 0;
       if (cutAnswers === MOST_CUT_ANSWERS) {
         showNotice(store, session, CUT_AGAIN);
         return 'max_tokens';
