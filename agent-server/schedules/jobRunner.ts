@@ -14,6 +14,7 @@ import {
 import { ChangedSubRecipeError, prepareRecipe } from '../recipes/prepareRecipe.ts';
 import type { RecipeCommands } from '../recipes/recipeCommands.ts';
 import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
+import { isFailure } from '../sessions/messages.ts';
 import type { Session, SessionStore } from '../sessions/sessionStore.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import { AbsentPayerError } from '../turn/onePayer.ts';
@@ -22,6 +23,7 @@ import type { Job, JobRunRecord, JobStore } from './jobStore.ts';
 
 const WATCH_STEP_MS = 300;
 const CUT_OFF = '执行这次任务的窗口已关闭，任务没有完成。';
+const UNFINISHED = '任务没有做完，原因见运行记录';
 /** Names the sessions of all runs in progress. */
 const SCHEDULED_RUNS = '_nimbrel/unstable/schedules/runs';
 
@@ -134,13 +136,15 @@ export class JobRunner {
       const parts = [{ type: 'text' as const, text: recipe ? promptOf(recipe) : '' }];
       const prompt = userMessage(parts, { foreign: true });
       const reason = await this.#sessions.answer(absentUser(), id, prompt, payer);
-      if (reason !== 'cancelled') {
-        isUnpaid = false;
-        return { status: 'completed', sessionId: id };
+      if (reason === 'cancelled') {
+        // Whoever looks for the result decides whether to run the task again.
+        this.#sessions.tell(id, this.#isClosed ? CUT_OFF : '任务已停止。');
+        return { status: 'cancelled', sessionId: id };
       }
-      // Whoever looks for the result decides whether to run the task again.
-      this.#sessions.tell(id, this.#isClosed ? CUT_OFF : '任务已停止。');
-      return { status: 'cancelled', sessionId: id };
+      const last = this.#store.messages(id).at(-1);
+      if (reason !== 'end_turn' || (last && isFailure(last))) throw new BrokenTurnError(UNFINISHED);
+      isUnpaid = false;
+      return { status: 'completed', sessionId: id };
     } catch (error) {
       if (error instanceof BrokenTurnError && error.cause instanceof AbsentPayerError) {
         isUnpaid = true;

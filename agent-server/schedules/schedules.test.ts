@@ -206,6 +206,19 @@ test('a run has the tools that its recipe names, its own model, and waits for no
   expect(await run({})).toContain('扩展 slow 没有启动');
   const part = { name: 'part', path: '/none.yaml' };
   expect(await run({ sub_recipes: [part] })).toMatch(/子工作流“part”无法使用/);
+
+  expect(await run({ settings: { max_turns: 1 } })).toMatch(
+    /^任务没有做完，原因见运行记录[^]*已连续工作 1 轮/,
+  );
+  const { id } = await nimbrel.recipesSave_unstable({
+    recipe: {
+      ...recipe,
+      prompt: '{{ who }}',
+      parameters: [{ key: 'who', description: '', input_type: 'string', requirement: 'optional' }],
+    },
+  });
+  await nimbrel.recipesSlashCommand_unstable({ id, slash_command: 'ask' });
+  expect(await run({ prompt: '/ask' })).toMatch(/^工作流没有启动/);
 });
 
 test('a task has a payer only as long as its model costs points', async () => {

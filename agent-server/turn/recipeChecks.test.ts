@@ -8,13 +8,17 @@ import { openTestStore, testClient, testSessions } from '../sessions/testSession
 
 const opened = openTestStore();
 
-/** A chat with a recipe whose model says "Done"; the user allows commands or refuses them. */
+/**
+ * A chat with a recipe whose model says "Done" and is cut there, which only the checks can judge; the
+ * user allows commands or refuses them.
+ */
 async function openChat(retry: RecipeRetry, answer = 'allow_once', extensions = ['developer']) {
   const requests: ModelRequest[] = [];
   const notices: string[] = [];
   async function* stream(request: ModelRequest) {
     requests.push(request);
     yield { type: 'text' as const, text: 'Done' };
+    yield { type: 'end' as const, reason: 'length' as const };
   }
   const chosen = { provider: 'scripted', model: 'one' };
   const sessions = testSessions(opened, {

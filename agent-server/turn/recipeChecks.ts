@@ -121,12 +121,12 @@ export async function attemptUntilChecked<Reason extends string>(
   retry: RecipeRetry,
   attempt: () => Promise<Reason>,
   tell: Tell,
-): Promise<Reason> {
+): Promise<Reason | 'end_turn'> {
   for (let count = 1; ; count++) {
     const reason = await attempt();
     if (reason !== 'end_turn' && reason !== 'max_tokens') return reason;
     const failure = await findFailure(turn, retry);
-    if (!failure) return reason;
+    if (!failure) return 'end_turn';
     const { command, output, notRun } = failure;
     if (notRun) throw new Error(`工作流的检查没有执行，无法确认结果：${command}\n${output}`);
     if (count > retry.max_retries) {
