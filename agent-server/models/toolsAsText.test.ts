@@ -3,7 +3,7 @@ import type { ModelEngine, ModelEvent, ModelRequest } from '../contracts.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
 const call = '<tool_call>{"name":"files__read","input":{"path":"a"}}</tool_call>';
-const sample = '<tool_call>{"name":"files__read","input":{...}}</tool_call>';
+const sample = '<tool_call>{"name":"files__read","input":{"path":…}}</tool_call>';
 const found = {
   type: 'tool_call',
   id: expect.any(String) as string,
@@ -59,8 +59,15 @@ test.for<Row>([
     '<tool_call>{"name": <function-name>, "arguments": <args-json-object>}</tool_call>',
     '<tool_call>{"name":"tool","arguments":"{…}"}</tool_call>',
     '<tool_call>{"name":"tool name","input":{"argument":"value"}}</tool_call>',
+    '<tool_call>{"name":"tool_name","arguments":{"argument":"value"}}</tool_call>',
+    '<tool_call>{"name":"工具名称","input":{"参数":"值"}}</tool_call>',
+    '<tool_call>{"name":"files__read","input":{...}}</tool_call>',
     '<tool_call>` begins a call, such as {"name":"files__read", …}.',
   ].map((text): Row => [`an explanation: ${text}`, [text], [{ type: 'text', text }], 'stop']),
+  ...['read', 'files__reads', '读取', '文件__打开'].map((name): Row => {
+    const written = call.replace('files__read', name);
+    return [`a call by the wrong name ${name}`, [written], [{ ...found, name }], 'tool_calls'];
+  }),
   [
     'an explanation that names a tool',
     ['`', sample.slice(0, 60), sample.slice(60), '\n', '` reads.'],
@@ -97,14 +104,12 @@ test.for<Row>([
         ],
       },
     ],
-    tools: [
-      {
-        name: 'files__read',
-        description: 'Reads',
-        inputSchema: { type: 'object' },
-        readOnly: true,
-      },
-    ],
+    tools: ['files__read', '文件__读取'].map((name) => ({
+      name,
+      description: 'Reads',
+      inputSchema: { type: 'object' },
+      readOnly: true,
+    })),
   };
   const events: ModelEvent[] = [];
   const signal = new AbortController().signal;

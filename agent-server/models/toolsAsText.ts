@@ -15,7 +15,7 @@ import { callNamer } from './toolNames.ts';
 const OPEN = '<tool_call>';
 const CLOSE = '</tool_call>';
 
-/** How a model is shown the form. Whoever explains it to the user often repeats this. */
+/** How a model is shown the form. */
 const EXAMPLE = { name: 'tool name', input: { argument: 'value' } };
 
 /** For models that know no tools: they read about them and write their calls into the text. */
@@ -60,7 +60,8 @@ class CallReader {
       const next = behind.trimStart().slice(0, OPEN.length);
       // Whoever explains the form goes on behind it; behind a call that went wrong stand only others.
       const call =
-        parse(written) ?? (OPEN.startsWith(next) ? readBroken(written, this.#names) : undefined);
+        parse(written, this.#names) ??
+        (OPEN.startsWith(next) ? readBroken(written, this.#names) : undefined);
       if (call?.brokenInput !== undefined && next !== OPEN) return;
       yield call ? this.#toEvent(call) : { type: 'text', text: written };
       this.#rest = behind;
@@ -68,7 +69,8 @@ class CallReader {
   }
 
   *finish(isCut: boolean): Generator<ModelEvent> {
-    const call = (!isCut && parse(this.#rest)) || readBroken(this.#rest, this.#names, isCut);
+    const call =
+      (!isCut && parse(this.#rest, this.#names)) || readBroken(this.#rest, this.#names, isCut);
     if (call) yield this.#toEvent(call);
     else if (this.#rest !== '') yield { type: 'text', text: this.#rest };
     this.#rest = '';
@@ -92,23 +94,38 @@ type WrittenCall = Omit<ModelToolCall, 'type' | 'id'>;
 /** Some write the quotation marks of their language. */
 const NAME = /\bname["“”]?\s*[:：]\s*["“”]([^"“”]+)/g;
 
+/** As in {"name":"x","input":{...}}, which explains the form. */
+const LEFT_OUT = /"(?:input|arguments|parameters)"\s*:\s*\{?\s*(?:\.{3}|…+)\s*\}/;
+
 /** The model hears of a call that it could not write. What names no tool explains the form. */
 function readBroken(
   text: string,
   names: ReadonlySet<string>,
   isCut = false,
 ): WrittenCall | undefined {
-  const found = /^<tool_call>\s*\{/.test(text) ? [...text.matchAll(NAME)] : [];
+  const isCall = /^<tool_call>\s*\{/.test(text) && !LEFT_OUT.test(text);
+  const found = isCall ? [...text.matchAll(NAME)] : [];
   const name = found.map(([, word = '']) => word).find((word) => names.has(word));
   return name === undefined ? undefined : { name, ...readArguments(text, isCut) };
 }
 
+/**
+ * Whether one of the tools may be meant: the model hears that it got a name wrong. Whoever explains
+ * the form to the user writes "tool_name" or 工具名称 in its place.
+ */
+function isMeant(name: string, names: ReadonlySet<string>): boolean {
+  if (names.has(name)) return true;
+  if (/^\w[\w.:/-]*$|__/.test(name)) return !/(?:tool|function)[_-]?name$/i.test(name);
+  const words = name.split(' ');
+  return [...names].some((known) => known.split('__').some((part) => words.includes(part)));
+}
+
 /** Many models were trained on other names for the input, or write it as a text. */
-function parse(text: string): WrittenCall | undefined {
+function parse(text: string, names: ReadonlySet<string>): WrittenCall | undefined {
   try {
     const call: unknown = JSON.parse(text.replace(OPEN, '').replace(CLOSE, ''));
     if (!isObject(call) || typeof call['name'] !== 'string') return undefined;
-    if (call['name'] === EXAMPLE.name) return undefined;
+    if (!isMeant(call['name'], names)) return undefined;
     const written = call['input'] ?? call['arguments'] ?? call['parameters'] ?? {};
     const input = readArguments(typeof written === 'string' ? written : JSON.stringify(written));
     return 'brokenInput' in input ? undefined : { name: call['name'], ...input };
