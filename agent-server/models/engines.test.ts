@@ -251,15 +251,12 @@ const answers: [string, string, Step[], object[]][] = [
     [...sse(delta({ content: 'Hi' }), delta({}, 'stop')), { silent: true }],
     [response, text('Hi'), end('stop')],
   ],
-  [
+  ...['length', 'MAX_TOKENS'].map((reason): [string, string, Step[], object[]] => [
     'openai',
-    'a call cut off by the output limit',
-    sse(
-      piece(0, { id: 'c1', function: { name: wireName, arguments: '{"pa' } }),
-      delta({}, 'length'),
-    ),
+    `a call cut off by the output limit (${reason})`,
+    sse(piece(0, { id: 'c1', function: { name: wireName, arguments: '{"pa' } }), delta({}, reason)),
     [response, { ...call, input: {}, cutAfter: 4 }, end('length')],
-  ],
+  ]),
   [
     'responses',
     'thoughts in two parts, text cut inside a character, a call in pieces, usage with memory',

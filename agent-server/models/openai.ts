@@ -228,9 +228,14 @@ function addDetail(details: JsonObject[], piece: JsonObject): void {
   }
 }
 
+/** Gateways may pass on the words of the maker, above all Gemini's. */
+const fullAnswers = /^(length|model_length|max_tokens)$/i;
+const refusedAnswers =
+  /^(sensitive|refusal|recitation|blocklist|spii)$|^content_filter|safety|prohibited_content/i;
+
 function endReason(reason: string, calls: boolean) {
-  if (reason === 'length' || reason === 'model_length') return 'length';
-  if (reason === 'sensitive' || reason.startsWith('content_filter')) return 'refusal';
+  if (fullAnswers.test(reason)) return 'length';
+  if (refusedAnswers.test(reason)) return 'refusal';
   return calls ? 'tool_calls' : 'stop';
 }
 

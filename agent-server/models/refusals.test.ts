@@ -57,6 +57,10 @@ const claudeRefuses = { type: 'message', content: [], stop_reason: 'refusal' };
 const filters: { filter: string; answer: Reply; engine?: 'anthropic'; isSeen?: true }[] = [
   { filter: 'Claude', answer: { whole: claudeRefuses }, engine: 'anthropic' },
   { filter: 'Gemini', answer: ending('content_filter: PROHIBITED_CONTENT') },
+  ...['SAFETY', 'prohibited_content', 'RECITATION', 'refusal'].map((reason) => ({
+    filter: `a relay (${reason})`,
+    answer: ending(reason),
+  })),
   {
     filter: 'MiniMax',
     answer: [{ base_resp: { status_code: 1026, status_msg: 'input new_sensitive' } }],
