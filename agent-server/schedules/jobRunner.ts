@@ -14,7 +14,6 @@ import {
 import { ChangedSubRecipeError, prepareRecipe } from '../recipes/prepareRecipe.ts';
 import type { RecipeCommands } from '../recipes/recipeCommands.ts';
 import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
-import { isFailure } from '../sessions/messages.ts';
 import type { Session, SessionStore } from '../sessions/sessionStore.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import { AbsentPayerError } from '../turn/onePayer.ts';
@@ -141,16 +140,19 @@ export class JobRunner {
         this.#sessions.tell(id, this.#isClosed ? CUT_OFF : '任务已停止。');
         return { status: 'cancelled', sessionId: id };
       }
-      const last = this.#store.messages(id).at(-1);
-      if (reason !== 'end_turn' || (last && isFailure(last))) throw new BrokenTurnError(UNFINISHED);
-      isUnpaid = false;
-      return { status: 'completed', sessionId: id };
+      const hasFailed = this.#store.hasFailed(id);
+      if (reason === 'end_turn' && !hasFailed) {
+        isUnpaid = false;
+        return { status: 'completed', sessionId: id };
+      }
+      if (!hasFailed) this.#sessions.tell(id, '任务没有做完。', 'other');
+      throw new BrokenTurnError(UNFINISHED);
     } catch (error) {
       if (error instanceof BrokenTurnError && error.cause instanceof AbsentPayerError) {
         isUnpaid = true;
       }
       // A broken turn has told it already.
-      if (!(error instanceof BrokenTurnError)) this.#sessions.tell(id, messageOf(error));
+      if (!(error instanceof BrokenTurnError)) this.#sessions.tell(id, messageOf(error), 'other');
       throw error;
     } finally {
       clearInterval(watch);
@@ -174,7 +176,7 @@ export class JobRunner {
     } catch (error) {
       // The list of runs is where the user looks for what went wrong.
       const { session } = await create([], {});
-      this.#sessions.tell(session.id, messageOf(error));
+      this.#sessions.tell(session.id, messageOf(error), 'other');
       // The sidebar shows it as one that has just ended.
       this.#beginRun(session.id);
       this.#endRun(session.id);

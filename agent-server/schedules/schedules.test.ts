@@ -210,6 +210,8 @@ test('a run has the tools that its recipe names, its own model, and waits for no
   expect(await run({ settings: { max_turns: 1 } })).toMatch(
     /^任务没有做完，原因见运行记录[^]*已连续工作 1 轮/,
   );
+  const marks = (await runsOf({ nimbrel })).map(({ _meta }) => _meta?.['hasFailed'] === true);
+  expect([marks[0], marks.at(-1)]).toEqual([true, false]);
   const { id } = await nimbrel.recipesSave_unstable({
     recipe: {
       ...recipe,

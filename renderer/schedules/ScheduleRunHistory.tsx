@@ -69,6 +69,9 @@ export function ScheduleRunHistory({ jobs, refreshes, title, query }: ScheduleRu
                 >
                   <b className="max-w-[40%] shrink-0 truncate">{title(entry.job)}</b>
                   <span className="min-w-0 flex-1 truncate text-text-secondary">{entry.title}</span>
+                  {entry.hasFailed && (
+                    <span className="shrink-0 text-xs text-text-danger">没有做完</span>
+                  )}
                   <time className="shrink-0 text-xs text-text-tertiary tabular-nums">
                     {formatRunTime(entry.time)}
                   </time>

@@ -95,3 +95,13 @@ test('a paused task says so, whatever else is wrong with it', async () => {
   await expect.element(tile('mail')).toHaveTextContent('已暂停，待确认');
   await expect.element(tile('news')).toHaveTextContent('子工作流有改动，待确认');
 });
+
+test('the list of runs names those that have failed', async () => {
+  vi.mocked(service.listScheduleSessions).mockImplementation(async (id) => [
+    { sessionId: id, cwd: '/', title: 'run', _meta: id === 'mail' ? { hasFailed: true } : {} },
+  ]);
+  const screen = await openScreen();
+  await screen.getByRole('button', { name: '运行记录' }).click();
+  const failed = screen.getByRole('listitem').filter({ hasText: '没有做完' });
+  await expect.element(failed).toHaveTextContent('mail');
+});

@@ -11,6 +11,7 @@ interface RunEntry {
   readonly title: string;
   /** Empty when it is not known. */
   readonly time: string;
+  readonly hasFailed: boolean;
 }
 
 export const createdAtOf = ({ _meta }: SessionInfo): string | undefined => {
@@ -23,6 +24,7 @@ const toEntry = (job: string, session: SessionInfo): RunEntry => ({
   job,
   title: session.title || '查看会话',
   time: session.updatedAt ?? createdAtOf(session) ?? '',
+  hasFailed: session._meta?.['hasFailed'] === true,
 });
 
 /** Changes when a task comes or goes, and when one of them begins or ends a run. */
