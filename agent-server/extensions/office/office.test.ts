@@ -198,7 +198,7 @@ test('text is replaced across runs, all of it or none', async () => {
 
 test('cells are set by the places that reading shows, and the totals follow', async () => {
   const rows =
-    '<row r="3"><c r="B3"><v>1</v></c><c r="C3"><f t="shared" si="0" ref="C3:C4">B3*$B$3</f><v>1</v></c></row>' +
+    '<row r="3"><c r="B3"><v>1</v></c><c r="C3"><f t="shared" si="0" ref="C3:D4">B3*$B$3</f><v>1</v></c></row>' +
     '<row r="4"><c r="B4"><v>2</v></c><c r="C4"><f t="shared" si="0"/><v>2</v></c></row>';
   await put('a.xlsx', await sheetFile(rows));
   const sheet = /^\[Sheet "(.+?)"/.exec(await read('a.xlsx'))![1];

@@ -128,18 +128,22 @@ test('new formulas show dates and times as such, and totals of times past a day'
   ]);
 });
 
-test('the first total of a row that was filled to the right hands its formula on', async () => {
+test.each([
+  ['A2:C2', 'SUM(A1:A$1,$A1)', 'B2:C2', 'SUM(B1:B$1,$A1)'],
+  ['A2:A3', 'SUM(A1:A$1,$A1)*T[[#This Row],[Q4]]', 'A3:A3', 'SUM(A2:A$1,$A2)*T[[#This Row],[Q4]]'],
+])('the first cell of %s hands on its formula %s', async (range, formula, rest, handedOn) => {
+  const filled = (cell: string) => `<c r="${cell}"><f t="shared" si="0"/><v>4</v></c>`;
+  const isRow = range === 'A2:C2';
   const before = await sheetFile(
     '<row r="1"><c r="A1"><v>1</v></c><c r="B1"><v>2</v></c><c r="C1"><v>3</v></c></row>' +
-      '<row r="2"><c r="A2"><f t="shared" ref="A2:C2" si="0">SUM(A1:A$1,$A1)</f><v>2</v></c>' +
-      '<c r="B2"><f t="shared" si="0"/><v>3</v></c><c r="C2"><f t="shared" si="0"/><v>4</v></c></row>',
+      `<row r="2"><c r="A2"><f t="shared" ref="${range}" si="0">${formula}</f><v>2</v></c>` +
+      `${isRow ? filled('B2') + filled('C2') : ''}</row><row r="3">${isRow ? '' : filled('A3')}</row>`,
   );
   const edits = new Map([[`${SHEET}#A2`, '9']]);
   const { zip } = await loadOfficeDocument(before, 'xlsx', edits, true);
-  expect(await zip.file(SHEET)!.async('string')).toContain(
-    '<c r="A2"><v>9</v></c><c r="B2"><f t="shared" si="0" ref="B2:C2">SUM(B1:B$1,$A1)</f><v>3</v></c>' +
-      '<c r="C2"><f t="shared" si="0"/><v>4</v></c>',
-  );
+  const after = await zip.file(SHEET)!.async('string');
+  expect(after).toContain('<c r="A2"><v>9</v></c>');
+  expect(after).toContain(`<f t="shared" si="0" ref="${rest}">${handedOn}</f>`);
 });
 
 test.each([

@@ -43,6 +43,8 @@ const TOKEN = new RegExp(
     String.raw`(?<error>#(?:N\/A|DIV\/0!|VALUE!|REF!|NAME\?|NUM!|NULL!))`,
     `(?<call>${WORD})\\(`,
     `(?<name>${WORD})`,
+    // The columns of a table, behind its name.
+    String.raw`\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]`,
     String.raw`(?<sign><=|>=|<>|[-+*\/^&=<>%(),])`,
   ].join('|'),
   'uy',
@@ -64,8 +66,11 @@ function readTokens(formula: string): Token[] {
   return tokens;
 }
 
-/** The formula as it reads some columns further right. Undefined where that cannot be told. */
-export function movedRight(formula: string, columns: number): string | undefined {
+/**
+ * The formula as it reads some rows further down and some columns further right. Undefined where
+ * that cannot be told.
+ */
+export function movedFormula(formula: string, down: number, right: number): string | undefined {
   let moved = '';
   TOKEN.lastIndex = 0;
   while (TOKEN.lastIndex < formula.length) {
@@ -75,10 +80,13 @@ export function movedRight(formula: string, columns: number): string | undefined
     const start = (reference?.lastIndexOf('!') ?? -1) + 1;
     moved += reference
       ? reference.slice(0, start) +
-        reference.slice(start).replace(/(?<![$A-Z])[A-Z]+/gi, (letters) => {
-          const [, column = 0] = findCellPlace(`${letters.toUpperCase()}1`) ?? [];
-          return columnLetters(column + columns);
-        })
+        reference
+          .slice(start)
+          .replace(/(?<![$A-Z])[A-Z]+/gi, (letters) => {
+            const [, column = 0] = findCellPlace(`${letters.toUpperCase()}1`) ?? [];
+            return columnLetters(column + right);
+          })
+          .replace(/(?<![$\d])\d+/g, (row) => String(Number(row) + down))
       : found[0];
   }
   return moved;
