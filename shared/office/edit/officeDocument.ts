@@ -144,7 +144,7 @@ async function loadSheets(
     const own = [...tables.keys()];
     pages.push(buildSheetModel({ document, path, name, tables: own }, shared, edits));
     if (edits.size === 0) continue;
-    for (const grown of growTables(document, own, (cell) => edits.has(`${path}#${cell}`))) {
+    for (const grown of growTables(document, name, own, (cell) => edits.has(`${path}#${cell}`))) {
       writeXmlPart(file.zip, tables.get(grown)!, grown);
     }
   }

@@ -1,19 +1,35 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { columnLetters, findCellPlace, parseCellRange } from '../cells/cellRefs.ts';
-import { TOTAL } from '../cells/totalLabels.ts';
+import { type CellPlace, columnLetters, findCellPlace, parseCellRange } from '../cells/cellRefs.ts';
+import { SUMMARY } from '../cells/totalLabels.ts';
+import { findReferences } from '../formulas/formulaSyntax.ts';
+import { readTable, spellOutTables } from '../formulas/tableNames.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
 
-/** Whether a formula works out a column that it stands under, or whole columns of a table. */
-function isTotal(formula: string, column: number): boolean {
-  const letters = columnLetters(column);
-  const ownColumn = new RegExp(
-    String.raw`(?<![!$\w])\$?${letters}\$?\d*:\$?${letters}(?![A-Z])`,
-    'i',
-  );
-  return ownColumn.test(formula) || (formula.includes('[') && !/\[(?:#This Row|@)/i.test(formula));
-}
-
 type Range = ReturnType<typeof parseCellRange>;
+
+/**
+ * Whether a formula right under a table sums it up, so that inside it would count itself. What also
+ * reads its own row, such as a share or a rank, belongs to that row unless it adds up its own column.
+ */
+function sumsUp(formula: string, place: CellPlace, table: Range, sheet: string): boolean {
+  const [row, column] = place;
+  const [[top, left], [, right]] = table;
+  const read = findReferences(formula).filter((one) => (one.sheet ?? sheet) === sheet);
+  const isOfRow =
+    /\[#This Row]/i.test(formula) ||
+    read.some(({ first, last }) => first.row <= row && row <= last.row);
+  // The next number of a list, and what is looked up for this row.
+  if (/\)\s*\+\s*1\b(?!\.)/.test(formula)) return false;
+  if (isOfRow && /(?:LOOKUP|INDEX)\(/i.test(formula)) return false;
+  return read.some(({ isRange, first, last }) => {
+    const isOfTable =
+      isRange && first.row < row && top < last.row && first.column <= right && left <= last.column;
+    const isOwnColumn = first.column <= column && column <= last.column;
+    // `B$2:B9` is written to grow with each row.
+    const isRunning = first.isRowFixed && !last.isRowFixed;
+    return isOfTable && (!isOfRow || (isOwnColumn && !isRunning));
+  });
+}
 
 const overlap = ([[top, left], [bottom, right]]: Range, row: number, other: Range) =>
   top <= row && row <= bottom && left <= other[1][1] && other[0][1] <= right;
@@ -27,6 +43,7 @@ const rangesOf = (elements: readonly Element[]) =>
  */
 export function growTables(
   sheet: Document,
+  sheetName: string,
   tables: readonly Document[],
   isEdited: (reference: string) => boolean,
 ): Document[] {
@@ -39,6 +56,7 @@ export function growTables(
     if (Number(table.getAttribute('totalsRowCount')) > 0) return false;
     const range = parseCellRange(table.getAttribute('ref') ?? '');
     const [[top, left], [last, right]] = range;
+    const named = new Map(readTable(part, sheetName));
     const others = rangesOf(
       tables.filter((one) => one !== part).map((one) => one.documentElement!),
     );
@@ -50,12 +68,15 @@ export function growTables(
         const isFilled = left <= column && column <= right && childElements(cell).length > 0;
         return isFilled ? { cell, reference, column } : [];
       });
+      const label = filled.find(({ cell }) => childElements(cell, 'is').length > 0);
       return (
         filled.length >= Math.min(2, right - left + 1) &&
         filled.every(({ reference }) => isEdited(reference)) &&
+        !(label && SUMMARY.test(xmlText(label.cell))) &&
         !filled.some(({ cell, column }) => {
           const [formula] = childElements(cell, 'f');
-          return formula ? isTotal(formula.textContent ?? '', column) : TOTAL.test(xmlText(cell));
+          const text = spellOutTables(formula?.textContent ?? '', row, named);
+          return sumsUp(text, [row, column], range, sheetName);
         }) &&
         ![...merged, ...others].some((other) => overlap(other, row, range))
       );

@@ -108,13 +108,22 @@ function readCorner(text: string, edge: 'first' | 'last'): Corner {
 
 const isOnSheet = ({ row, column }: Corner) => row <= LAST_ROW && column <= LAST_COLUMN;
 
-function readReference(text: string): Expression {
+function readReference(text: string): Reference | { kind: 'name'; name: string } {
   const [, quoted, plain, range = ''] = /^(?:(?:'(.+)'|([^!']+))!)?([^!]+)$/su.exec(text) ?? [];
   const [start = '', end = start] = range.split(':');
   const [first, last] = [readCorner(start, 'first'), readCorner(end, 'last')];
   // No cell lies beyond XFD1048576, so YTD2026 is a name.
   if (!isOnSheet(first) || !isOnSheet(last)) return { kind: 'name', name: text };
   return { kind: 'reference', sheet: quoted?.replaceAll("''", "'") ?? plain, first, last };
+}
+
+/** The cells and ranges that a formula names, also one that is not understood. */
+export function findReferences(formula: string): (Reference & { readonly isRange: boolean })[] {
+  return Array.from(formula.matchAll(new RegExp(TOKEN, 'gu'))).flatMap(({ groups }) => {
+    const text = groups!['reference'] ?? '';
+    const found = text && readReference(text);
+    return found && found.kind === 'reference' ? { ...found, isRange: text.includes(':') } : [];
+  });
 }
 
 /** Fails with `UnknownResult` for what is not understood. */

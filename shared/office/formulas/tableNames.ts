@@ -15,7 +15,7 @@ interface NamedTable {
 /** By name, in lower case like those of the columns. */
 export type NamedTables = ReadonlyMap<string, NamedTable>;
 
-function readTable(part: Document, sheet: string): [name: string, table: NamedTable][] {
+export function readTable(part: Document, sheet: string): [name: string, table: NamedTable][] {
   const table = part.documentElement;
   const [first, last = first] = (table?.getAttribute('ref') ?? '').split(':').map(findCellPlace);
   if (!table || !first || !last) return [];
