@@ -19,7 +19,8 @@ export function shownTime(code: string): 'date' | 'time' | 'hours' | undefined {
 }
 
 /** Whether it shows dates. "m" stands for months unless there are hours or seconds. */
-export const showsDay = (code: string): boolean => /[yd]|^[^hs]*m[^hs]*$/i.test(placesOf(code));
+export const showsDay = (code: string): boolean =>
+  !DURATION.test(code) && /[yd]|^[^hs]*m[^hs]*$/i.test(placesOf(code));
 
 /** Whether it shows times, also beside a date. */
 export const showsTime = (code: string): boolean =>

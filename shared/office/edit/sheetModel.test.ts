@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { findChangedParts, officeFile, partText, sheetFile } from '../../../tests/officeFiles.ts';
 import { extractSheetRows } from '../officeText.ts';
 import { dateTyped } from '../cells/typedDates.ts';
-import { numberTyped } from '../cells/amounts.ts';
+import { numberTyped, typedMarks } from '../cells/amounts.ts';
 import { encodeOfficeDocument, loadOfficeDocument } from './officeDocument.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
@@ -63,6 +63,18 @@ test.each([
   ['5', '@', undefined],
 ])('%s typed into a cell whose format shows %j means %s', (text, marks, number) => {
   expect(numberTyped(text, marks)).toBe(number);
+});
+
+test.each([
+  ['9', undefined, '%'],
+  ['44', undefined, '¥￥$'],
+  ['14', undefined, '-'],
+  ['22', undefined, '-:'],
+  ['47', undefined, ':m'],
+  ['164', 'm"月"', '-'],
+  ['164', '[h]"h "mm', ':'],
+])('what is typed into the number format %s %s may have %j', (id, code, marks) => {
+  expect(typedMarks(id, code)).toBe(marks);
 });
 
 test.each([
