@@ -27,3 +27,7 @@ export function dateTyped(text: string, marks: string): number | undefined {
   // The format would leave out an hour.
   return value < 60 / 24 ? value / 60 : undefined;
 }
+
+/** Like `dateTyped`, for a cell that is there already: where it shows dates, 2026.12.30 is one too. */
+export const dateInCell = (text: string, marks: string): number | undefined =>
+  dateTyped(text.replace(/^(\s*\d{4})\.(\d{1,2})\.(?=\d)/, '$1-$2-'), marks);

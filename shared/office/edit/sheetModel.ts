@@ -3,7 +3,7 @@ import { showDate } from '../cells/cellDates.ts';
 import { columnLetters, LAST_COLUMN, LAST_ROW, parseCellRef } from '../cells/cellRefs.ts';
 import { shownTime } from '../cells/formatPlaces.ts';
 import { cellText, childElements, xmlElements, xmlText } from '../xmlParts.ts';
-import { dateTyped } from '../cells/typedDates.ts';
+import { dateInCell } from '../cells/typedDates.ts';
 import { numberTyped } from '../cells/amounts.ts';
 import { type CellStyles, styleOf } from './cellStyles.ts';
 import { findCellAbove, findOrCreateCell, writeCell } from './cellWriting.ts';
@@ -58,11 +58,11 @@ function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
 
 /** A date or a time takes the format of the cell above where its own shows none. */
 function findDate(cell: Element, text: string, { styles }: WorkbookTables): string | undefined {
-  const own = dateTyped(text, styles.marksOf(styleOf(cell)));
+  const own = dateInCell(text, styles.marksOf(styleOf(cell)));
   if (own !== undefined) return String(own);
   const above = findCellAbove(cell);
   const style = above && styleOf(above);
-  const date = style && dateTyped(text, styles.marksOf(style));
+  const date = style && dateInCell(text, styles.marksOf(style));
   if (!style || date === undefined) return undefined;
   cell.setAttribute('s', styles.withFormat(styles.formatIdOf(style), styleOf(cell)));
   return String(date);

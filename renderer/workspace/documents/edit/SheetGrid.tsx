@@ -1,8 +1,9 @@
 import { useMemo, useState } from 'react';
 import { columnLetters } from '../../../../shared/office/cells/cellRefs.ts';
 import type { EditField, EditPage } from '../../../../shared/office/edit/editPage.ts';
+import { useStore } from '../../../lib/store.ts';
 import { Pager } from '../Pager.tsx';
-import { findNumberColumns, isLeftOutOfSums } from './leftOutOfSums.ts';
+import { findLeftOut } from './leftOutOfSums.ts';
 import { type Editing, useFieldText } from './pageEditing.ts';
 
 const ROWS_SHOWN = 40;
@@ -20,17 +21,17 @@ const KEPT_AS_TEXT = '按文本保存，不参与计算';
 interface CellProps extends Editing {
   field: EditField;
   reference: string;
-  isAmongNumbers: boolean;
+  isLeftOut: ReturnType<typeof findLeftOut>;
 }
 
-function Cell({ field, reference, isAmongNumbers, ...editing }: CellProps) {
+function Cell({ field, reference, isLeftOut, ...editing }: CellProps) {
   const text = useFieldText(field, editing);
-  const isLeftOut = isLeftOutOfSums(field, text.value, isAmongNumbers);
+  const hasSign = useStore(editing.edits, (edits) => isLeftOut(field, edits));
   const shared = {
     ...text,
     'aria-label': reference,
-    'aria-description': isLeftOut ? KEPT_AS_TEXT : undefined,
-    title: isLeftOut ? undefined : text.value,
+    'aria-description': hasSign ? KEPT_AS_TEXT : undefined,
+    title: hasSign ? undefined : text.value,
   };
   // An input would join the lines at the first key.
   const input = /[\r\n]/.test(field.value) ? (
@@ -45,8 +46,9 @@ function Cell({ field, reference, isAmongNumbers, ...editing }: CellProps) {
   return (
     <div className="group relative size-full">
       {input}
-      {isLeftOut && (
-        <>
+      {hasSign && (
+        // A date is none until it is typed to its end.
+        <div key={text.value} className="transition-opacity delay-700 starting:opacity-0">
           <span
             aria-hidden
             className="pointer-events-none absolute top-0 left-0 size-1.5 bg-background-warning [clip-path:polygon(0_0,100%_0,0_100%)]"
@@ -57,7 +59,7 @@ function Cell({ field, reference, isAmongNumbers, ...editing }: CellProps) {
           >
             {KEPT_AS_TEXT}
           </span>
-        </>
+        </div>
       )}
     </div>
   );
@@ -83,7 +85,7 @@ interface SheetGridProps extends Editing {
 }
 
 export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
-  const numberColumns = useMemo(() => findNumberColumns(page), [page]);
+  const isLeftOut = useMemo(() => findLeftOut(page), [page]);
   const [rowGroup, setRowGroup] = useState(0);
   const [columnGroup, setColumnGroup] = useState(0);
   const { rows, columns, fieldAt } = useMemo(() => {
@@ -137,7 +139,7 @@ export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
                     <Cell
                       field={fieldAt(column + row)}
                       reference={column + row}
-                      isAmongNumbers={numberColumns.has(column)}
+                      isLeftOut={isLeftOut}
                       {...editing}
                     />
                   </td>

@@ -1,10 +1,15 @@
 import { numberTyped } from '../../../../shared/office/cells/amounts.ts';
-import type { EditField, EditPage } from '../../../../shared/office/edit/editPage.ts';
+import { dateInCell } from '../../../../shared/office/cells/typedDates.ts';
+import type { EditField, EditPage, Edits } from '../../../../shared/office/edit/editPage.ts';
 
 const AMOUNT = /^[-+]?\s*[¥￥$€£]?\s*[\d.,，]+\s*(?:%|[万亿]?元?)$/;
+/** The marks of dates and times, as `typedMarks` gives them. */
+const OF_DATES = /[-:]/;
+
+const columnOf = (id: string) => id.slice(id.lastIndexOf('#') + 1).replace(/\d+$/, '');
 
 /** The columns that hold more numbers than texts which look like some. */
-export function findNumberColumns({ fields, prefix = '' }: EditPage): ReadonlySet<string> {
+function findNumberColumns({ fields }: EditPage): ReadonlySet<string> {
   const weights = new Map<string, number>();
   for (const { id, value, isText, locked } of fields) {
     // Dates and times are no amounts.
@@ -13,19 +18,51 @@ export function findNumberColumns({ fields, prefix = '' }: EditPage): ReadonlySe
       value !== '' &&
       (value.startsWith('=') || (!locked && !Number.isNaN(Number(value))));
     if (!isNumber && !AMOUNT.test(value)) continue;
-    const column = id.slice(prefix.length).replace(/\d+$/, '');
+    const column = columnOf(id);
     weights.set(column, (weights.get(column) ?? 0) + (isNumber ? 1 : -1));
   }
   return new Set(Array.from(weights).flatMap(([column, weight]) => (weight > 0 ? column : [])));
 }
 
-/** Whether a cell holds as a text what its reader takes for a number or a formula. */
-export function isLeftOutOfSums(
-  { value, isText = false, locked, marks = '' }: EditField,
-  text: string,
-  isAmongNumbers: boolean,
-): boolean {
-  if (locked || text === '') return false;
-  const staysText = text === value ? isText : numberTyped(text, marks) === undefined;
-  return staysText && (/^=./.test(text) || (isAmongNumbers && AMOUNT.test(text)));
+/**
+ * Tells whether a cell of the sheet holds, or will hold, as a text what its reader takes for a
+ * number, a date or a formula.
+ */
+export function findLeftOut(page: EditPage): (field: EditField, edits: Edits) => boolean {
+  const numberColumns = findNumberColumns(page);
+  const dateColumns = new Set<string>();
+  const marksOf = new Map<string, string>();
+  for (const { id, value, isText, marks } of page.fields) {
+    if (!marks) continue;
+    marksOf.set(id, marks);
+    if (value && !isText && OF_DATES.test(marks)) dateColumns.add(columnOf(id));
+  }
+
+  /** The marks of a cell once it is stored: a date takes over the format of the cell above. */
+  const marksAfter = (edits: Edits, id: string): string => {
+    const own = marksOf.get(id) ?? '';
+    const text = edits.get(id);
+    if (!text || own === '@' || dateInCell(text, own) !== undefined) return own;
+    const above = marksAfter(
+      edits,
+      id.replace(/\d+$/, (row) => String(Number(row) - 1)),
+    );
+    return dateInCell(text, above) === undefined ? own : above;
+  };
+  const staysText = (text: string, { id, marks = '' }: EditField, edits: Edits) =>
+    numberTyped(text, marks) === undefined && dateInCell(text, marksAfter(edits, id)) === undefined;
+
+  return (field, edits) => {
+    const { id, value, isText, locked, marks = '' } = field;
+    const text = edits.get(id) ?? value;
+    const isKept = text === value ? isText : staysText(text, field, edits);
+    if (locked || text === '' || !isKept) return false;
+    const column = columnOf(id);
+    const isAmongDates = OF_DATES.test(marks) || (value === '' && dateColumns.has(column));
+    return (
+      /^=./.test(text) ||
+      (isAmongDates && /\d/.test(text)) ||
+      (numberColumns.has(column) && AMOUNT.test(text))
+    );
+  };
 }
