@@ -68,11 +68,14 @@ export function growTables(
         const isFilled = left <= column && column <= right && childElements(cell).length > 0;
         return isFilled ? { cell, reference, column } : [];
       });
-      const label = filled.find(({ cell }) => childElements(cell, 'is').length > 0);
+      // A number or a date may stand before it, also as a text.
+      const label = filled
+        .map(({ cell }) => xmlText(cell))
+        .find((text) => SUMMARY.test(text) || /^\D+$/.test(text));
       return (
         filled.length >= Math.min(2, right - left + 1) &&
         filled.every(({ reference }) => isEdited(reference)) &&
-        !(label && SUMMARY.test(xmlText(label.cell))) &&
+        !SUMMARY.test(label ?? '') &&
         !filled.some(({ cell, column }) => {
           const [formula] = childElements(cell, 'f');
           const text = spellOutTables(formula?.textContent ?? '', row, named);

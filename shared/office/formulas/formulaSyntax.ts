@@ -50,6 +50,9 @@ const TOKEN = new RegExp(
   'uy',
 );
 
+/** Finds the next token that is known, past others. */
+const ANY_TOKEN = new RegExp(TOKEN, 'gu');
+
 /** From the loosest binding to the tightest. */
 const levels = [['=', '<>', '<', '>', '<=', '>='], ['&'], ['+', '-'], ['*', '/'], ['^']];
 
@@ -119,7 +122,7 @@ function readReference(text: string): Reference | { kind: 'name'; name: string }
 
 /** The cells and ranges that a formula names, also one that is not understood. */
 export function findReferences(formula: string): (Reference & { readonly isRange: boolean })[] {
-  return Array.from(formula.matchAll(new RegExp(TOKEN, 'gu'))).flatMap(({ groups }) => {
+  return Array.from(formula.matchAll(ANY_TOKEN)).flatMap(({ groups }) => {
     const text = groups!['reference'] ?? '';
     const found = text && readReference(text);
     return found && found.kind === 'reference' ? { ...found, isRange: text.includes(':') } : [];
