@@ -13,6 +13,6 @@ const summaries = [
  * text counts, since 最高法院 and "Total Wine" are customers.
  */
 export const SUMMARY = new RegExp(
-  String.raw`^(?:${summaries.join('|')})\s*(?:[(（][^()（）]*[)）])?\s*(?:[:：].*)?$`,
+  String.raw`^(?:${summaries.join('|')})\s*(?:[(（][^()（）]*[)）]\s*)?(?:[:：].*)?$`,
   'i',
 );
