@@ -1,6 +1,6 @@
+import { getFormatFromId } from 'numfmt';
 import { showsDay, showsHours, showsSeconds, showsTime } from './formatPlaces.ts';
 import { inPlainWidth } from '../plainWidth.ts';
-import { getFormatFromId } from 'numfmt';
 
 const PLAIN_DECIMAL = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
 const GROUPED = /^-?[1-9]\d{0,2}(?:,\d{3})+(?:\.\d+)?$/;
