@@ -66,6 +66,7 @@ test.each([
   '今天的 token 是 12000 个。关键字：营销',
   'primary_key=True，KEY=值，if (env.OPENAI_KEY === undefined)。JSESSIONID 是 Java 的会话编号；session=2024 届',
   "const STORAGE_KEY = 'notes-v2'; const PAGE_KEY = Symbol('page'); static final String SORT_KEY = \"date\";",
+  "ON F.DATE_KEY = D.DATE_KEY WHERE D.DATE_KEY = 20241229 AND D.DAY >= '2024-12-01'",
   'AppSecret 为必填，是 32 位字符。AppSecret 是什么？在 2024 年的后台里找。',
 ])('%j is shared as it is', (text) => expect(redactSharedText(text)).toBe(text));
 

@@ -122,9 +122,9 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
   ],
   // A variable of the environment. In small letters it is often the key of a table, and with blanks
   // a constant of a program, such as 'notes-v2': there a word is a secret, also within a call, if it
-  // has three digits, or one before a letter.
+  // has three digits, or one before a letter. A date or a short number is none.
   [
-    /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=(?!=).{0,200}?(?<![\w+/-])(?=[\w+/-]*?\d(?:[A-Za-z]|(?:[\w+/-]*?\d){2}))[\w+/-]{8}).*/g,
+    /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=(?!=).{0,200}?(?<![\w+/-])(?![\d-]{8,15}(?![\w+/-]))(?=[\w+/-]*?\d(?:[A-Za-z]|(?:[\w+/-]*?\d){2}))[\w+/-]{8}).*/g,
     '[凭据已隐藏]',
   ],
   // Without a colon only what looks like a password: "密码是 abc123", a cell of a table.
