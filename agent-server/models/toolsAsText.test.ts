@@ -64,7 +64,7 @@ test.for<Row>([
     '<tool_call>{"name":"files__read","input":{...}}</tool_call>',
     '<tool_call>` begins a call, such as {"name":"files__read", …}.',
   ].map((text): Row => [`an explanation: ${text}`, [text], [{ type: 'text', text }], 'stop']),
-  ...['read', 'files__reads', '读取', '文件__打开'].map((name): Row => {
+  ...['read', 'files__reads', 'Read File', '读取文件', '文件.读取'].map((name): Row => {
     const written = call.replace('files__read', name);
     return [`a call by the wrong name ${name}`, [written], [{ ...found, name }], 'tool_calls'];
   }),

@@ -109,23 +109,15 @@ function readBroken(
   return name === undefined ? undefined : { name, ...readArguments(text, isCut) };
 }
 
-/**
- * Whether one of the tools may be meant: the model hears that it got a name wrong. Whoever explains
- * the form to the user writes "tool_name" or 工具名称 in its place.
- */
-function isMeant(name: string, names: ReadonlySet<string>): boolean {
-  if (names.has(name)) return true;
-  if (/^\w[\w.:/-]*$|__/.test(name)) return !/(?:tool|function)[_-]?name$/i.test(name);
-  const words = name.split(' ');
-  return [...names].some((known) => known.split('__').some((part) => words.includes(part)));
-}
+/** What whoever explains the form to the user writes in the place of a name. */
+const PLACEHOLDER = /(?:tool|function)[ _-]?name|(?:工具|函数|方法).*名|(?:^|的)工具$|^[.…]+$/i;
 
 /** Many models were trained on other names for the input, or write it as a text. */
 function parse(text: string, names: ReadonlySet<string>): WrittenCall | undefined {
   try {
     const call: unknown = JSON.parse(text.replace(OPEN, '').replace(CLOSE, ''));
     if (!isObject(call) || typeof call['name'] !== 'string') return undefined;
-    if (!isMeant(call['name'], names)) return undefined;
+    if (!names.has(call['name']) && PLACEHOLDER.test(call['name'])) return undefined;
     const written = call['input'] ?? call['arguments'] ?? call['parameters'] ?? {};
     const input = readArguments(typeof written === 'string' ? written : JSON.stringify(written));
     return 'brokenInput' in input ? undefined : { name: call['name'], ...input };
