@@ -14,6 +14,7 @@ import {
 import { ChangedSubRecipeError, prepareRecipe } from '../recipes/prepareRecipe.ts';
 import type { RecipeCommands } from '../recipes/recipeCommands.ts';
 import type { RecipeLibrary } from '../recipes/recipeLibrary.ts';
+import type { Message } from '../sessions/messages.ts';
 import type { Session, SessionStore } from '../sessions/sessionStore.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import { AbsentPayerError } from '../turn/onePayer.ts';
@@ -40,6 +41,15 @@ function absentUser(): Client {
     drained: async () => {},
     closed: new AbortController().signal,
   };
+}
+
+/** Many models finish without a word, so a call that has worked is enough. */
+function isWork({ role, parts }: Message): boolean {
+  return parts.some(
+    (part) =>
+      (part.type === 'tool_result' && !part.failed) ||
+      (part.type === 'text' && role === 'assistant' && part.text.trim() !== ''),
+  );
 }
 
 /** Runs jobs in this process, each in a session and a folder of its own. */
@@ -140,19 +150,18 @@ export class JobRunner {
         this.#sessions.tell(id, this.#isClosed ? CUT_OFF : '任务已停止。');
         return { status: 'cancelled', sessionId: id };
       }
-      const hasFailed = this.#store.hasFailed(id);
-      if (reason === 'end_turn' && !hasFailed) {
-        isUnpaid = false;
-        return { status: 'completed', sessionId: id };
+      if (reason !== 'end_turn' || !this.#store.messages(id).some(isWork)) {
+        throw new BrokenTurnError(UNFINISHED);
       }
-      if (!hasFailed) this.#sessions.tell(id, '任务没有做完。', 'other');
-      throw new BrokenTurnError(UNFINISHED);
+      isUnpaid = false;
+      return { status: 'completed', sessionId: id };
     } catch (error) {
       if (error instanceof BrokenTurnError && error.cause instanceof AbsentPayerError) {
         isUnpaid = true;
       }
       // A broken turn has told it already.
-      if (!(error instanceof BrokenTurnError)) this.#sessions.tell(id, messageOf(error), 'other');
+      if (!(error instanceof BrokenTurnError)) this.#sessions.tell(id, messageOf(error));
+      this.#store.noteFailed(id);
       throw error;
     } finally {
       clearInterval(watch);
@@ -176,7 +185,8 @@ export class JobRunner {
     } catch (error) {
       // The list of runs is where the user looks for what went wrong.
       const { session } = await create([], {});
-      this.#sessions.tell(session.id, messageOf(error), 'other');
+      this.#sessions.tell(session.id, messageOf(error));
+      this.#store.noteFailed(session.id);
       // The sidebar shows it as one that has just ended.
       this.#beginRun(session.id);
       this.#endRun(session.id);

@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { startAgentServer, type TestAgentServer } from '../../tests/agentServer.ts';
@@ -210,8 +213,6 @@ test('a run has the tools that its recipe names, its own model, and waits for no
   expect(await run({ settings: { max_turns: 1 } })).toMatch(
     /^任务没有做完，原因见运行记录[^]*已连续工作 1 轮/,
   );
-  const marks = (await runsOf({ nimbrel })).map(({ _meta }) => _meta?.['hasFailed'] === true);
-  expect([marks[0], marks.at(-1)]).toEqual([true, false]);
   const { id } = await nimbrel.recipesSave_unstable({
     recipe: {
       ...recipe,
@@ -220,7 +221,32 @@ test('a run has the tools that its recipe names, its own model, and waits for no
     },
   });
   await nimbrel.recipesSlashCommand_unstable({ id, slash_command: 'ask' });
-  expect(await run({ prompt: '/ask' })).toMatch(/^工作流没有启动/);
+  expect(await run({ prompt: '/ask' })).toMatch(/^任务没有做完[^]*工作流没有启动/);
+});
+
+test('a run that has worked without a word is done; one without anything has failed', async () => {
+  const command = { function: { name: 'developer__shell', arguments: { command: 'true' } } };
+  const answers: object[] = [{ tool_calls: [command] }];
+  const model = createServer(({ url }, response) => {
+    const message = (url === '/api/chat' && answers.shift()) || { content: '' };
+    response.end(JSON.stringify({ message, done: true, done_reason: 'stop' }));
+  }).listen(0, '127.0.0.1');
+  await once(model, 'listening');
+  const { nimbrel, window } = await openWindow();
+  const value = `http://127.0.0.1:${(model.address() as AddressInfo).port}`;
+  await nimbrel.configUpsert_unstable({ key: 'OLLAMA_HOST', value });
+  const job = { ...recipe, settings: { nimbrel_provider: 'ollama', nimbrel_model: 'one' } };
+  await nimbrel.schedulesCreate_unstable({ id: scheduleId, recipe: job, cron: never });
+  const run = () => nimbrel.schedulesRunNow_unstable({ scheduleId });
+  const marks = async () => (await runsOf({ nimbrel })).map(({ _meta }) => _meta?.['hasFailed']);
+
+  expect(await run()).toMatchObject({ status: 'completed' });
+  await expect(run()).rejects.toThrow('任务没有做完');
+  expect(await marks()).toEqual([true, undefined]);
+  // What is said afterwards is no matter of the run.
+  for (const { sessionId } of await runsOf({ nimbrel })) await window.prompt(sessionId, 'Go on');
+  expect(await marks()).toEqual([undefined, undefined]);
+  model.close();
 });
 
 test('a task has a payer only as long as its model costs points', async () => {

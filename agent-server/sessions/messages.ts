@@ -111,11 +111,6 @@ export function isAnswer({ parts }: Message): boolean {
   );
 }
 
-/** Tells why a turn has no answer. */
-export function isFailure({ parts }: Message): boolean {
-  return parts.some((part) => part.type === 'notice' && part.failure !== undefined);
-}
-
 export function textOf(message: Message): string {
   return message.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('');
 }

@@ -4,7 +4,7 @@ export const isoTime = (milliseconds: number) => new Date(milliseconds).toISOStr
 
 /** A session as lists and windows know it. */
 export function toSessionInfo(session: SessionSummary & { isCutOff?: boolean }) {
-  const { archivedAt, projectId, lastMessage, isCutOff, hasFailed } = session;
+  const { archivedAt, projectId, lastMessage, isCutOff, extensionData } = session;
   return {
     sessionId: session.id,
     cwd: session.workingDir,
@@ -21,7 +21,7 @@ export function toSessionInfo(session: SessionSummary & { isCutOff?: boolean }) 
       ...(archivedAt !== undefined && { archivedAt: isoTime(archivedAt) }),
       ...(projectId !== undefined && { projectId }),
       ...(isCutOff && { isCutOff }),
-      ...(hasFailed && { hasFailed }),
+      ...(extensionData['failedAt'] === session.updatedAt && { hasFailed: true }),
       ...(lastMessage && {
         lastMessageAt: isoTime(lastMessage.created * 1000),
         lastMessageSnippet: lastMessage.snippet,

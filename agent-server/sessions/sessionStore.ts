@@ -3,7 +3,7 @@ import type { Recipe, RecipeValues } from '../recipes/recipe.ts';
 import type { ExtensionRecord, JsonObject } from '../contracts.ts';
 import { ConversationReader, toMessage } from './conversationReader.ts';
 import { type Database, type Row, textIn } from './database.ts';
-import { isFailure, type Message } from './messages.ts';
+import type { Message } from './messages.ts';
 import { keysToFind } from './searchKeys.ts';
 import { visibleText } from './visibleText.ts';
 
@@ -50,8 +50,6 @@ export interface Session {
 export interface SessionSummary extends Session {
   messageCount: number;
   lastMessage?: { created: number; snippet: string };
-  /** Told of the runs of scheduled jobs alone. */
-  hasFailed?: boolean;
 }
 
 /** Another window, or another process, has deleted the session meanwhile. */
@@ -269,10 +267,15 @@ export class SessionStore {
       jobId,
       limit,
     );
-    return rows.map((row) => ({
-      ...this.#toSummary(row),
-      hasFailed: this.hasFailed(textIn(row, 'id')),
-    }));
+    return rows.map((row) => this.#toSummary(row));
+  }
+
+  /** The run of a scheduled job counts as failed until somebody goes on with it. */
+  noteFailed(id: string): void {
+    this.#database.run(
+      "UPDATE sessions SET extension_data = json_object('failedAt', updated_at) WHERE id = ?",
+      id,
+    );
   }
 
   /** Adds the message, or replaces the one of the same id where it stands. */
@@ -332,15 +335,6 @@ export class SessionStore {
     return this.#database.decode(() =>
       rows.map((row) => ({ seq: Number(row['seq']), message: toMessage(row) })),
     );
-  }
-
-  /** Whether it ends with the reason why there is no answer. */
-  hasFailed(sessionId: string): boolean {
-    const last = this.#database.get(
-      'SELECT * FROM messages WHERE session_id = ? ORDER BY seq DESC LIMIT 1',
-      sessionId,
-    );
-    return last !== undefined && isFailure(this.#database.decode(() => toMessage(last)));
   }
 
   hasMessages(sessionId: string): boolean {

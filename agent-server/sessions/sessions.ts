@@ -26,7 +26,7 @@ import type { TurnServices } from '../turn/services.ts';
 import { sendUpdate } from './client.ts';
 import { LiveSession } from './liveSession.ts';
 import { type Locks, runLock } from './locks.ts';
-import type { Message, MessagePart, Notice } from './messages.ts';
+import type { Message, MessagePart } from './messages.ts';
 import { type ExtensionLoadResult, SessionExtensions } from './sessionExtensions.ts';
 import {
   mustGet,
@@ -362,8 +362,8 @@ export class Sessions {
   }
 
   /** A line for the user in the conversation, now and after a reload. */
-  tell(id: string, text: string, failure?: Notice['failure']): void {
-    showNotice(this.#services.store, this.#open(id), text, failure && { failure });
+  tell(id: string, text: string): void {
+    showNotice(this.#services.store, this.#open(id), text);
   }
 
   /** The windows that show the session follow. */

@@ -117,7 +117,6 @@ export const english: Readonly<Record<string, string>> = {
   '已连续工作 {0} 轮，先停在这里。需要继续时请告诉我。':
     'Stopped after {0} rounds of work. Tell me to go on if you like.',
   '任务没有做完，原因见运行记录': 'The task is not finished; its run tells why',
-  '任务没有做完。': 'The task is not finished.',
   '对话很长，最早的内容这次没有发给模型。':
     'The chat is long; its earliest part was not sent to the model this time.',
   '模型的上下文只有 {0} 个 token，有 {1} 个工具没有带上。在模型服务中调大上下文后即可全部使用。':

@@ -150,8 +150,7 @@ export async function runTurn(
     return await attemptUntilChecked(turn, prompt, retry, attempt, tell);
   } catch (error) {
     if (run.signal.aborted || error instanceof SessionGoneError) return 'cancelled';
-    // Nobody has cancelled the form of a scheduled run.
-    if (error instanceof RecipeCancelledError && store.get(session.id)?.type !== 'scheduled') {
+    if (error instanceof RecipeCancelledError) {
       showNotice(store, session, error.message);
       return 'end_turn';
     }
