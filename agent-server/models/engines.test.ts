@@ -251,12 +251,17 @@ const answers: [string, string, Step[], object[]][] = [
     [...sse(delta({ content: 'Hi' }), delta({}, 'stop')), { silent: true }],
     [response, text('Hi'), end('stop')],
   ],
-  ...['length', 'MAX_TOKENS'].map((reason): [string, string, Step[], object[]] => [
-    'openai',
-    `a call cut off by the output limit (${reason})`,
-    sse(piece(0, { id: 'c1', function: { name: wireName, arguments: '{"pa' } }), delta({}, reason)),
-    [response, { ...call, input: {}, cutAfter: 4 }, end('length')],
-  ]),
+  ...['length', 'MAX_TOKENS', 'model_context_window_exceeded'].map(
+    (reason): [string, string, Step[], object[]] => [
+      'openai',
+      `a call cut off by the output limit (${reason})`,
+      sse(
+        piece(0, { id: 'c1', function: { name: wireName, arguments: '{"pa' } }),
+        delta({}, reason),
+      ),
+      [response, { ...call, input: {}, cutAfter: 4 }, end('length')],
+    ],
+  ),
   [
     'responses',
     'thoughts in two parts, text cut inside a character, a call in pieces, usage with memory',

@@ -228,8 +228,8 @@ function addDetail(details: JsonObject[], piece: JsonObject): void {
   }
 }
 
-/** Gateways may pass on the words of the maker, above all Gemini's. */
-const fullAnswers = /^(length|model_length|max_tokens)$/i;
+/** Gateways may pass on the words of the maker, such as Gemini's. */
+const fullAnswers = /^(length|model_length|max_tokens|model_context_window_exceeded)$/i;
 const refusedAnswers =
   /^(sensitive|refusal|recitation|blocklist|spii)$|^content_filter|safety|prohibited_content/i;
 
