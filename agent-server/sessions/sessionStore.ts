@@ -273,7 +273,7 @@ export class SessionStore {
   /** The run of a scheduled job counts as failed until somebody goes on with it. */
   noteFailed(id: string): void {
     this.#database.run(
-      "UPDATE sessions SET extension_data = json_object('failedAt', updated_at) WHERE id = ?",
+      "UPDATE sessions SET extension_data = json_set(extension_data, '$.failedAt', updated_at) WHERE id = ?",
       id,
     );
   }
