@@ -29,7 +29,7 @@ function findHeir(cell: Element, formula: Element): Element | undefined {
     if (cells[0] && placeOf(cells[0])[0] > bottom) return undefined;
     const heir = cells.find((other) => {
       const [own] = childElements(other, 'f');
-      return own && own !== formula && own.getAttribute('si') === id;
+      return own && !own.textContent && own.getAttribute('si') === id;
     });
     if (heir) return heir;
   }

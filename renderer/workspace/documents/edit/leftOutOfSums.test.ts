@@ -33,6 +33,8 @@ test.each([
   ['D2', '9点', true],
   ['C4', '2026-12-30', false],
   ['C4', '12月30日', true],
+  ['C4', 'Dec 30', true],
+  ['C4', '共2笔', false],
   // Only the cell right above hands its format on.
   ['C6', '2026-12-30', true],
 ])('%s with %s is taken for more than the text that it is: %s', (cell, text, expected) => {

@@ -5,6 +5,9 @@ import type { EditField, EditPage, Edits } from '../../../../shared/office/edit/
 const AMOUNT = /^[-+]?\s*[¥￥$€£]?\s*[\d.,，]+\s*(?:%|[万亿]?元?)$/;
 /** The marks of dates and times, as `typedMarks` gives them. */
 const OF_DATES = /[-:]/;
+/** 12月30日, 9点半 or "30 Dec", but no address and no note below a list. */
+const DATE =
+  /^(?=.*\d)(?:[\d\s.,/:：年月日号时点分半上下午-]|\b(?:[ap]m|jan|feb|ma[ry]|apr|ju[nl]|aug|sep|oct|nov|dec)\w*\b)+$/i;
 
 const columnOf = (id: string) => id.slice(id.lastIndexOf('#') + 1).replace(/\d+$/, '');
 
@@ -38,8 +41,7 @@ export function findLeftOut(page: EditPage): (field: EditField, edits: Edits) =>
     if (value && !isText && OF_DATES.test(marks)) dateColumns.add(columnOf(id));
   }
 
-  /** The marks of a cell once it is stored: a date takes over the format of the cell above. */
-  const marksAfter = (edits: Edits, id: string): string => {
+  const findMarks = (edits: Edits, id: string): string => {
     const own = marksOf.get(id) ?? '';
     const text = edits.get(id);
     if (!text || own === '@' || dateInCell(text, own) !== undefined) return own;
@@ -49,20 +51,28 @@ export function findLeftOut(page: EditPage): (field: EditField, edits: Edits) =>
     );
     return dateInCell(text, above) === undefined ? own : above;
   };
+  /** With the latest edits, since each cell of a new row asks for all new ones above it. */
+  let found = { edits: new Map() as Edits, marks: new Map<string, string>() };
+  /** The marks of a cell once it is stored: a date takes over the format of the cell above. */
+  const marksAfter = (edits: Edits, id: string): string => {
+    if (found.edits !== edits) found = { edits, marks: new Map() };
+    const marks = found.marks.get(id) ?? findMarks(edits, id);
+    found.marks.set(id, marks);
+    return marks;
+  };
   const staysText = (text: string, { id, marks = '' }: EditField, edits: Edits) =>
     numberTyped(text, marks) === undefined && dateInCell(text, marksAfter(edits, id)) === undefined;
 
   return (field, edits) => {
-    const { id, value, isText, locked, marks = '' } = field;
+    const { id, value, isText = false, locked, marks = '' } = field;
     const text = edits.get(id) ?? value;
-    const isKept = text === value ? isText : staysText(text, field, edits);
-    if (locked || text === '' || !isKept) return false;
     const column = columnOf(id);
-    const isAmongDates = OF_DATES.test(marks) || (value === '' && dateColumns.has(column));
-    return (
+    const looksLikeMore =
       /^=./.test(text) ||
-      (isAmongDates && /\d/.test(text)) ||
-      (numberColumns.has(column) && AMOUNT.test(text))
-    );
+      (OF_DATES.test(marks) && /\d/.test(text)) ||
+      (value === '' && dateColumns.has(column) && DATE.test(text)) ||
+      (numberColumns.has(column) && AMOUNT.test(text));
+    if (locked || !looksLikeMore) return false;
+    return text === value ? isText : staysText(text, field, edits);
   };
 }
