@@ -48,6 +48,9 @@ test('a letter, a workbook and slides are corrected in place', async () => {
   const saveWorkbook = await startEditing('margins.xlsx', await officeFile('xlsx'));
   await expect(field('C2')).toHaveValue('2025-09-15');
   await field('C2').fill('2025-10-01');
+  // The whole column shows percentages.
+  await field('E6').fill('40%');
+  await expect(field('E6')).not.toHaveAccessibleDescription(/按文本保存/);
   await expect(field('D4')).not.toBeEditable();
   await field('A2').press('Control+End');
   await field('A2').pressSequentially('!');

@@ -23,15 +23,17 @@ function findOrInsert(
   return [child, true];
 }
 
+/** What a sheet says of whole columns. */
+export const listColumns = (sheetData: Element): Element[] =>
+  childElements(sheetData.parentNode!, 'cols').flatMap((list) => childElements(list, 'col'));
+
 /** The style in which an office program shows a cell that is not stored. */
 function findInheritedStyle(sheetData: Element, row: Element, column: number): string | null {
   if (/^(?:1|true)$/.test(row.getAttribute('customFormat') ?? '')) return row.getAttribute('s');
-  const columns = childElements(sheetData.parentNode!, 'cols')
-    .flatMap((list) => childElements(list, 'col'))
-    .find(
-      (range) =>
-        Number(range.getAttribute('min')) <= column && column <= Number(range.getAttribute('max')),
-    );
+  const columns = listColumns(sheetData).find(
+    (range) =>
+      Number(range.getAttribute('min')) <= column && column <= Number(range.getAttribute('max')),
+  );
   return columns?.getAttribute('style') ?? null;
 }
 

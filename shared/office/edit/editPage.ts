@@ -19,6 +19,12 @@ export interface EditPage {
   readonly fields: readonly EditField[];
   /** Of a sheet: how much of it is offered. A cell without a field is empty. */
   readonly grid?: { readonly rows: number; readonly cols: number };
+  /** Of a sheet: the marks that cells without a field take over from their columns. */
+  readonly columns?: readonly {
+    readonly min: number;
+    readonly max: number;
+    readonly marks: string;
+  }[];
   /** Of a sheet: what stands before the reference in the id of a cell. */
   readonly prefix?: string;
 }

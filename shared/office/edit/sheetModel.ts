@@ -6,7 +6,7 @@ import { cellText, childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { dateInCell } from '../cells/typedDates.ts';
 import { numberTyped } from '../cells/amounts.ts';
 import { type CellStyles, styleOf } from './cellStyles.ts';
-import { findCellAbove, findOrCreateCell, writeCell } from './cellWriting.ts';
+import { findCellAbove, findOrCreateCell, listColumns, writeCell } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
 import { handOnFormula, isReplaceable } from './filledFormulas.ts';
 import { findLockedCells } from './lockedCells.ts';
@@ -142,7 +142,12 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
 
   const rows = Math.min(LAST_ROW, Math.max(30, lastRow + 5));
   const cols = Math.min(LAST_COLUMN, Math.max(8, lastColumn + 2));
-  return { name, fields, grid: { rows, cols }, prefix };
+  const columns = listColumns(sheetData).map((range) => ({
+    min: Number(range.getAttribute('min')),
+    max: Number(range.getAttribute('max')),
+    marks: workbook.styles.marksOf(range.getAttribute('style') ?? '0'),
+  }));
+  return { name, fields, grid: { rows, cols }, columns, prefix };
 }
 
 const byRow = ([one]: readonly [string, string], [other]: readonly [string, string]) =>

@@ -72,9 +72,19 @@ function listGroup(group: number, size: number, total: number): number[] {
 }
 
 /** An empty field for each cell of the window, unless the sheet stores one. */
-function pickFields({ fields, prefix = '' }: EditPage, rows: number[], columns: string[]) {
-  const ids = rows.flatMap((row) => columns.map((column) => prefix + column + row));
-  const picked = new Map<string, EditField>(ids.map((id) => [id, { id, value: '' }]));
+function pickFields(
+  { fields, columns: looks = [], prefix = '' }: EditPage,
+  rows: number[],
+  columns: number[],
+) {
+  const picked = new Map<string, EditField>();
+  for (const column of columns) {
+    const { marks = '' } = looks.find(({ min, max }) => min <= column && column <= max) ?? {};
+    for (const row of rows) {
+      const id = prefix + columnLetters(column) + row;
+      picked.set(id, { id, value: '', marks });
+    }
+  }
   for (const field of fields) if (picked.has(field.id)) picked.set(field.id, field);
   return (reference: string) => picked.get(prefix + reference)!;
 }
@@ -90,8 +100,9 @@ export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
   const [columnGroup, setColumnGroup] = useState(0);
   const { rows, columns, fieldAt } = useMemo(() => {
     const rows = listGroup(rowGroup, ROWS_SHOWN, grid.rows);
-    const columns = listGroup(columnGroup, COLUMNS_SHOWN, grid.cols).map(columnLetters);
-    return { rows, columns, fieldAt: pickFields(page, rows, columns) };
+    const columns = listGroup(columnGroup, COLUMNS_SHOWN, grid.cols);
+    const fieldAt = pickFields(page, rows, columns);
+    return { rows, columns: columns.map(columnLetters), fieldAt };
   }, [page, grid, rowGroup, columnGroup]);
   return (
     <>

@@ -14,6 +14,7 @@ const fields: EditField[] = [
   { id: 's#C2', value: '2025-12-01', marks: '-' },
   { id: 's#C3', value: '2025-12-02', marks: '-' },
   { id: 's#D2', value: '09:00', marks: ':' },
+  { id: 's#D4', value: '', marks: '-' },
 ];
 
 test.each([
@@ -35,6 +36,9 @@ test.each([
   ['C4', '12月30日', true],
   ['C4', 'Dec 30', true],
   ['C4', '共2笔', false],
+  ['D4', '2026-12-30', false],
+  ['D4', '12月30日', true],
+  ['D4', '共2笔', false],
   // Only the cell right above hands its format on.
   ['C6', '2026-12-30', true],
 ])('%s with %s is taken for more than the text that it is: %s', (cell, text, expected) => {

@@ -41,36 +41,37 @@ export function findLeftOut(page: EditPage): (field: EditField, edits: Edits) =>
     if (value && !isText && OF_DATES.test(marks)) dateColumns.add(columnOf(id));
   }
 
-  const findMarks = (edits: Edits, id: string): string => {
-    const own = marksOf.get(id) ?? '';
+  /** What `marksAfter` found with the latest edits, since each new row asks for all those above it. */
+  const found = new Map<string, string>();
+  let latest: Edits | undefined;
+  /** The marks of a cell once it is stored: a date takes over the format of the cell above. */
+  const marksAfter = (edits: Edits, id: string, own = marksOf.get(id) ?? ''): string => {
     const text = edits.get(id);
     if (!text || own === '@' || dateInCell(text, own) !== undefined) return own;
+    if (latest !== edits) found.clear();
+    latest = edits;
+    const known = found.get(id);
+    if (known !== undefined) return known;
     const above = marksAfter(
       edits,
       id.replace(/\d+$/, (row) => String(Number(row) - 1)),
     );
-    return dateInCell(text, above) === undefined ? own : above;
-  };
-  /** With the latest edits, since each cell of a new row asks for all new ones above it. */
-  let found = { edits: new Map() as Edits, marks: new Map<string, string>() };
-  /** The marks of a cell once it is stored: a date takes over the format of the cell above. */
-  const marksAfter = (edits: Edits, id: string): string => {
-    if (found.edits !== edits) found = { edits, marks: new Map() };
-    const marks = found.marks.get(id) ?? findMarks(edits, id);
-    found.marks.set(id, marks);
+    const marks = dateInCell(text, above) === undefined ? own : above;
+    found.set(id, marks);
     return marks;
   };
   const staysText = (text: string, { id, marks = '' }: EditField, edits: Edits) =>
-    numberTyped(text, marks) === undefined && dateInCell(text, marksAfter(edits, id)) === undefined;
+    numberTyped(text, marks) === undefined &&
+    dateInCell(text, marksAfter(edits, id, marks)) === undefined;
 
   return (field, edits) => {
     const { id, value, isText = false, locked, marks = '' } = field;
     const text = edits.get(id) ?? value;
     const column = columnOf(id);
+    const isAmongDates = OF_DATES.test(marks) || (value === '' && dateColumns.has(column));
     const looksLikeMore =
       /^=./.test(text) ||
-      (OF_DATES.test(marks) && /\d/.test(text)) ||
-      (value === '' && dateColumns.has(column) && DATE.test(text)) ||
+      (isAmongDates && (value === '' ? DATE : /\d/).test(text)) ||
       (numberColumns.has(column) && AMOUNT.test(text));
     if (locked || !looksLikeMore) return false;
     return text === value ? isText : staysText(text, field, edits);
