@@ -1,12 +1,15 @@
 /** What stands at the beginning of a row of totals. */
 export const TOTAL = /^(?:[合总小共]\s*计|(?:grand |sub)?total)\s*[:：]?$/i;
 
+/** What is summed up, as in 合计金额, 总人数 or 平均工时. */
+const AMOUNT =
+  '(?:[额数量和值价分]|金额|单价|数量|人数|件数|天数|工时|时长|成绩|年龄|费用|收入|支出|成本|人民币)';
 const summaries = [
-  String.raw`.*(?:[合总小共累]\s*计|汇总)(?:[数额]|金额|人民币)?`,
-  '.*总(?:[额数量和价分]|金额|数量)',
-  '.*(?:平均(?:[值数分价]|单价)?|均[值价]|最[高低大小][值分价])',
-  String.raw`(?:(?:grand|net|overall|\w+ly) )?(?:sub-?)?(?:totals?|sum|average|avg\.?|maximum|minimum)`,
-  '(?:total|average) (?:amount|cost|due|hours|price|quantity|revenue|sales)',
+  String.raw`.*(?:[合总小共累]\s*计|汇总|平均)${AMOUNT}?`,
+  `.*总${AMOUNT}`,
+  '.*(?:均[值价]|最[高低大小][值分价])',
+  String.raw`(?:(?:grand|net|overall|\w+ly) )?(?:sub[- ]?)?(?:totals?|sum|average|avg\.?|maximum|minimum)`,
+  '(?:total|average) (?:amount|cost|due|hours|price|qty|quantity|revenue|sales)',
 ];
 /**
  * What stands at the beginning of any row that sums up those above it: 本月合计（元）, 平均分. The whole
