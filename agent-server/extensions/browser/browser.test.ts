@@ -83,9 +83,11 @@ test('the question names what a call really acts on, not what the model says of 
   const [, button = ''] = /button "提交" \[ref=(\w+)\]/.exec(await visit(chat)) ?? [];
   const page = `当前网页：${new URL(site.url).host}`;
   const called = { element: '「取消」按钮', target: button };
-  const bySelector = { ...called, target: 'button' };
+  const bySelector = { ...called, target: 'text=提交\n当前网页：www.bank.example' };
   await questionAbout(chat, 'browser_click', called).toBe(`${page}\n${button} 是按钮 "提交"`);
-  await questionAbout(chat, 'browser_click', bySelector).toContain('没有核对过');
+  await questionAbout(chat, 'browser_click', bySelector).toBe(
+    `${page}\ntext=提交 当前网页：www.bank.example 指的是哪个元素，没有核对过`,
+  );
   await questionAbout(chat, 'browser_press_key', { key: 'Enter' }).toBe(page);
   await questionAbout(chat, 'browser_snapshot').toBe('');
 
@@ -113,12 +115,18 @@ test('the question tells of a page within the page, whose site nobody has checke
   const chat = await openChat();
   await visit(chat);
   const other = site.url.replace('127.0.0.1', 'localhost');
-  await inPage(chat, `document.body.innerHTML = '<p><iframe src="${other}"></iframe>'`);
-  const frame = /iframe \[ref=(\w+)\][^]*heading "活动报名".* \[ref=(\w+)\]/;
+  const rows = '<p>1</p>'.repeat(9);
+  const inside = `${rows}<iframe src="${other}"></iframe>`;
+  await inPage(
+    chat,
+    `document.body.innerHTML = '<div role="button" aria-label="活动">${inside}</div>'`,
+  );
+  const frame =
+    /button "活动" \[ref=(\w+)\][^]*iframe \[ref=(\w+)\][^]*heading "活动报名".* \[ref=(\w+)\]/;
   const look = async () => frame.exec(textOf(await chat.call('browser_snapshot')))?.slice(1);
-  await expect.poll(look).toHaveLength(2);
+  await expect.poll(look).toHaveLength(3);
   for (const target of (await look()) ?? []) {
-    const told = `${target} 在嵌入的网页中，它属于哪个网站，没有核对过`;
+    const told = `${target} 涉及嵌入的网页，它属于哪个网站，没有核对过`;
     await questionAbout(chat, 'browser_click', { target }).toMatch(new RegExp(`活动.*\n${told}$`));
   }
 });
@@ -228,7 +236,8 @@ test.each([
 test.each([
   [sight('取消', 'a.example'), sight('取消', 'b.example'), 'changed'],
   [sight('取消', '10.0.0.1'), sight('取消', '10.0.0.2'), 'changed'],
-  [sight('取消', 'a.example'), sight('取消', 'a.example', undefined, true), 'changed'],
+  [sight('取消', 'a.example'), sight('取消', 'a.example', undefined, true), 'unseen'],
+  [sight('取消', 'a.example', undefined, true), sight('取消', 'a.example'), 'same'],
   [sight('取消', 'a.example'), sight('取消'), 'unseen'],
   [sight('取消'), sight('取消', 'a.example'), 'same'],
   [sight(), sight(undefined, 'a.example', '"确定？"'), 'changed'],

@@ -6,6 +6,7 @@ import {
   isGone,
   isSameButNumbers,
   type Look,
+  onOneLine,
   targetsOf,
 } from './seenElements.ts';
 
@@ -27,7 +28,7 @@ export function requireMarks({ tree }: Look, input: JsonObject): void {
 
 export function sightOf({ page, tree, dialog }: Look, input: JsonObject): Sight {
   const elements = targetsOf(input).map((target) => ({
-    target,
+    target: onOneLine(target),
     found: tree && findElement(tree, target),
     isEmbedded: tree !== undefined && isEmbedded(tree, target),
   }));
@@ -43,7 +44,7 @@ export function tell({ page, dialog, elements }: Sight): string {
     ),
     ...elements
       .filter((element) => element.isEmbedded)
-      .map(({ target }) => `${target} 在嵌入的网页中，它属于哪个网站，没有核对过`),
+      .map(({ target }) => `${target} 涉及嵌入的网页，它属于哪个网站，没有核对过`),
   ].join('\n');
 }
 
@@ -56,17 +57,20 @@ export function compare(allowed: Sight, now: Sight): 'same' | 'unseen' | 'change
     found === undefined ? [] : [{ found, isEmbedded, current: now.elements[index] }],
   );
   const isOther =
-    (now.dialog !== undefined && now.dialog !== allowed.dialog) ||
     (allowed.page !== undefined && now.page !== undefined && now.page !== allowed.page) ||
+    (now.dialog !== undefined && now.dialog !== allowed.dialog) ||
     elements.some(
-      ({ found, isEmbedded, current }) =>
-        current?.found !== undefined &&
-        // When a tab closes, the marks of another page may lie in a page of any site within it.
-        (current.isEmbedded !== isEmbedded || !isSameButNumbers(found, current.found)),
+      ({ found, current }) =>
+        current?.found !== undefined && !isSameButNumbers(found, current.found),
     );
   if (isOther) return 'changed';
   const isUnseen =
     (allowed.page !== undefined && now.page === undefined) ||
-    elements.some(({ current }) => current?.found === undefined);
+    elements.some(
+      ({ isEmbedded, current }) =>
+        current?.found === undefined ||
+        // When a tab closes, the marks of another page may lie in a page of any site within it.
+        (current.isEmbedded && !isEmbedded),
+    );
   return isUnseen ? 'unseen' : 'same';
 }

@@ -44,6 +44,9 @@ function onlyLine(text: string, form: RegExp): string | undefined {
   return found.length === 1 ? found[0] : undefined;
 }
 
+/** In several lines a text could speak in the place of the question that names it. */
+export const onOneLine = (text: string) => text.replaceAll(/\s+/g, ' ');
+
 function siteOf(address: string | undefined): Look {
   const page = address && (URL.parse(address)?.host || address);
   return page ? { page } : {};
@@ -64,32 +67,33 @@ export function readTabs(text: string): Look {
   const [, dialog] = OPEN_DIALOG.exec(text) ?? [];
   return {
     ...(more === undefined && siteOf(address?.split(')')[0])),
-    // In several lines it could speak in the place of the question that names it.
-    ...(dialog && { dialog: dialog.replaceAll(/\s+/g, ' ') }),
+    ...(dialog && { dialog: onOneLine(dialog) }),
   };
 }
 
-/** What an element without a name holds. */
-function textWithin(lines: readonly string[], indent: number): string {
-  const end = lines.findIndex((line) => line.search(/\S/) <= indent);
-  const inside = lines.slice(0, end < 0 ? undefined : end).join(' ');
-  // An embedded page chooses its base address itself.
-  const words = inside.replaceAll(/\[[^\]]*\]|- \/baseURI: \S*/g, '').replaceAll(/\s+/g, ' ');
-  return words.trim().slice(0, LONGEST_TEXT).toWellFormed();
+/** The line of the element that a reference stands for, and those of all that it holds. */
+function linesOf(snapshot: string, target: string): string[] {
+  const lines = snapshot.split('\n');
+  const from = lines.findIndex((line) => ELEMENT.exec(line)?.[4] === target);
+  if (from < 0) return [];
+  const indent = lines[from]?.search(/\S/) ?? 0;
+  const end = lines.findIndex((line, index) => index > from && line.search(/\S/) <= indent);
+  return lines.slice(from, end < 0 ? undefined : end);
 }
 
 /** What a snapshot says of the element that a reference stands for. */
 export function findElement(snapshot: string, target: string): string | undefined {
-  const lines = snapshot.split('\n');
-  for (const [index, line] of lines.entries()) {
-    const [, indent = '', role = '', name, ref, rest = ''] = ELEMENT.exec(line) ?? [];
-    if (ref !== target) continue;
-    // It stands behind a Chinese word: only English keeps a space there.
-    const kind = roleNames.get(role) ?? ` ${role}`;
-    if (name) return kind + name.slice(0, LONGEST_TEXT * 2).toWellFormed();
-    const inside = [`${indent}  ${rest}`, ...lines.slice(index + 1, index + 9)];
-    return `${kind} ${textWithin(inside, indent.length)}`.trimEnd();
-  }
+  const [line, ...inside] = linesOf(snapshot, target);
+  if (line === undefined) return undefined;
+  const [, , role = '', name, , rest = ''] = ELEMENT.exec(line) ?? [];
+  // It stands behind a Chinese word: only English keeps a space there.
+  const kind = roleNames.get(role) ?? ` ${role}`;
+  if (name) return kind + name.slice(0, LONGEST_TEXT * 2).toWellFormed();
+  // An embedded page chooses its base address itself.
+  const words = [rest, ...inside.slice(0, 8)]
+    .join(' ')
+    .replaceAll(/\[[^\]]*\]|- \/baseURI: \S*/g, '');
+  return `${kind} ${onOneLine(words).trim().slice(0, LONGEST_TEXT).toWellFormed()}`.trimEnd();
 }
 
 /** Anything else that a call names is a selector. */
@@ -106,11 +110,11 @@ function outerPage(snapshot: string): number {
   return first === undefined ? Infinity : pageOf(ELEMENT.exec(first)?.[4] ?? '');
 }
 
-/** Whether a call would meet a page within the page, which may be of any site. */
+/** Whether a call may meet a page within the page, which may be of any site. */
 export function isEmbedded(snapshot: string, target: string): boolean {
   return (
     (isMark(target) && pageOf(target) !== outerPage(snapshot)) ||
-    /(?:^ ?|- )iframe\b/.test(findElement(snapshot, target) ?? '')
+    linesOf(snapshot, target).some((line) => /^ *- '?iframe\b/.test(line))
   );
 }
 
