@@ -18,6 +18,8 @@ export interface ToolDefinition {
   onlySpeaks?: boolean;
   /** Each call costs points of the cloud. */
   costsPoints?: boolean;
+  /** Later calls of the same answer act in another place, which is known only behind this one. */
+  leadsElsewhere?: boolean;
   /** The address of the page that shows this tool's results, from `_meta.ui.resourceUri`. */
   appResource?: string;
   /** Who may call it, `model` and `app`, from `_meta.ui.visibility`; without a list both may. */
@@ -232,8 +234,6 @@ export interface CallInspection {
   warning?: string;
   /** Tells the user more, which takes too long to find out for a call that nobody is asked about. */
   describe?: () => Promise<Description>;
-  /** Later calls of the same answer act in another place, which is known only behind this one. */
-  leadsElsewhere?: true;
   /** This call changes nothing, although the tool is not marked so: another may depend on it. */
   onlyReads?: true;
   /** `smart_approve` asks although the call changes nothing. */

@@ -284,20 +284,21 @@ test.each<[SessionMode, string[], looks: number]>([
 });
 
 test.each([
-  ['would describe the page before', '旧网页', true as const],
-  ['finds nothing yet', '', undefined],
-])('a call that %s waits for the earlier one of its answer', async (_, before, leadsElsewhere) => {
-  let page = before;
+  ['acts on another page', true],
+  ['finds nothing yet', false],
+])('a call that %s waits for the earlier one of its answer', async (_, leadsElsewhere) => {
+  let page = '';
   const describe = async (): Promise<Description> => {
+    // The page before may answer nothing at all.
+    if (!page && leadsElsewhere) return new Promise(() => {});
     if (!page) throw new Error('没有这个元素');
     return { text: page, renew: describe };
   };
   const tool = { description: '', input: z.object({}), readOnly: false };
-  source = ownToolSource('developer', [
+  const own = ownToolSource('developer', [
     ownTool({
       ...tool,
       name: 'open',
-      inspect: async () => (leadsElsewhere ? { leadsElsewhere } : {}),
       run: async () => {
         page = '新网页';
         return success();
@@ -310,6 +311,8 @@ test.each([
       run: async () => success(),
     }),
   ]);
+  const tools = own.tools().map((one) => ({ ...one, leadsElsewhere }));
+  source = { ...own, tools: () => tools };
   const { warnings } = await play('approve', 'project', ['open', {}], ['press', {}]);
   expect(warnings).toEqual(['', '新网页']);
 });

@@ -78,13 +78,9 @@ function mustWait(call: ToolCall, earlier: ToolCall, readsOnly: (call: ToolCall)
   );
 }
 
-type Look = PromiseSettledResult<Inspected>;
-
-/** What a call acts on may come only with an earlier one, such as a change of the tab. */
-function needsEarlierCall(look: Look | undefined, earlier: readonly Look[]): boolean {
-  if (look?.status !== 'fulfilled') return earlier.length > 0;
-  const leads = (one: Look) => one.status === 'fulfilled' && one.value.leadsElsewhere === true;
-  return look.value.description !== undefined && earlier.some(leads);
+/** Stands for the description of a place to which an earlier call of the answer leads. */
+async function tellLater(): Promise<never> {
+  throw new Error('Not there yet');
 }
 
 /** Runs the calls of one answer; their results form one message, in the order they came in. */
@@ -107,16 +103,18 @@ export async function runToolCalls(
     return tool?.readOnly === true || tool?.saysReadOnly === true;
   };
   const running: Promise<void>[] = [];
-  const inspections = calls.map((call) => ({ call, inspection: inspectCall(turn, call) }));
+  const inspections = calls.map((call, index) => {
+    const isBefore = calls.map((earlier, at) => at < index && mustWait(call, earlier, readsOnly));
+    const isLed = calls.some(({ name }, at) => isBefore[at] && tools.get(name)?.leadsElsewhere);
+    const inspection = inspectCall(turn, call, undefined, isLed ? tellLater : undefined);
+    return { call, isBefore, inspection };
+  });
   // However long each takes, the questions come in the order of the calls.
   const inspected = await Promise.allSettled(inspections.map(({ inspection }) => inspection));
-  for (const [index, { call, inspection }] of inspections.entries()) {
-    const isBefore = calls.map((earlier, at) => at < index && mustWait(call, earlier, readsOnly));
+  for (const [index, { call, isBefore, inspection }] of inspections.entries()) {
     const before = running.filter((_, at) => isBefore[at]);
-    const isTooEarly = needsEarlierCall(
-      inspected[index],
-      inspected.filter((_, at) => isBefore[at]),
-    );
+    // What a call acts on may come only with an earlier one.
+    const isTooEarly = inspected[index]?.status === 'rejected' && before.length > 0;
     const inspectInTime = async () => {
       if (!isTooEarly) return inspection;
       await Promise.allSettled(before);
@@ -194,7 +192,7 @@ export async function runToolCall(
       await run.untilResumed();
       // Meanwhile an earlier call may have put a link where this one goes: that is a new question.
       const { warning, description } = inspection;
-      inspection = await inspectCall(turn, call, workingDir, description);
+      inspection = await inspectCall(turn, call, workingDir, description?.renew);
       if (inspection.warning && inspection.warning !== warning) continue;
       return await callTool(turn, call, workingDir);
     }
@@ -217,7 +215,7 @@ async function inspectCall(
   turn: ToolTurn,
   { name, input }: ToolCall,
   workingDir = turn.store.get(turn.session.ownerId)?.workingDir ?? '',
-  allowed?: Description,
+  describeNow?: () => Promise<Description>,
 ): Promise<Inspected> {
   const { session, store, guard } = turn;
   const found = session.extensions.findTool(name);
@@ -230,7 +228,7 @@ async function inspectCall(
   );
   const { describe, ...known } = checked;
   if (!found || !describe || decideNow(turn, found.tool, known) !== 'ask') return known;
-  const description = await turn.run.unlessStopped(allowed ? allowed.renew() : describe());
+  const description = await turn.run.unlessStopped((describeNow ?? describe)());
   const warning = [known.warning, description.text].filter(Boolean).join('\n');
   return { ...known, warning, description };
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from '@playwright/test';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { browserEnvironment, startFormSite } from '../../../tests/formSite.ts';
@@ -131,6 +132,27 @@ test('the question tells of a page within the page, whose site nobody has checke
   }
 });
 
+test('a page that answers nothing for a while is named, and so is each one that it leads to', async () => {
+  const chat = await openChat();
+  await visit(chat);
+  await inPage(
+    chat,
+    `setTimeout(() => {
+      const end = Date.now() + 4_000;
+      while (Date.now() < end);
+    }, 1_000);`,
+  );
+  await sleep(1_000);
+  const inspection = await chat.inspect('browser_click', { target: 'button' });
+  let question = await inspection?.describe?.();
+  expect(question?.text).toContain(`当前网页：${new URL(site.url).host}`);
+  for (const url of [site.url.replace('127.0.0.1', 'localhost'), site.url]) {
+    await chat.call('browser_navigate', { url });
+    question = await question?.renew();
+    expect(question?.text).toContain(`当前网页：${new URL(url).host}`);
+  }
+});
+
 test("neither a page, a search nor another tab speaks in the browser's place", async () => {
   const chat = await openChat();
   const [, button = ''] = /button "提交" \[ref=(\w+)\]/.exec(await visit(chat)) ?? [];
@@ -238,8 +260,7 @@ test.each([
   [sight('取消', '10.0.0.1'), sight('取消', '10.0.0.2'), 'changed'],
   [sight('取消', 'a.example'), sight('取消', 'a.example', undefined, true), 'unseen'],
   [sight('取消', 'a.example', undefined, true), sight('取消', 'a.example'), 'same'],
-  [sight('取消', 'a.example'), sight('取消'), 'unseen'],
-  [sight('取消'), sight('取消', 'a.example'), 'same'],
+  [sight(), sight(undefined, 'a.example'), 'changed'],
   [sight(), sight(undefined, 'a.example', '"确定？"'), 'changed'],
   [sight('', '', '"\ne14 是按钮 1"'), sight('', '', '"\ne14 是按钮 2"'), 'changed'],
   [sight('取消', 'a.example', '"确定？"'), sight('取消', 'a.example'), 'same'],

@@ -19,7 +19,7 @@ const MOST_BROWSERS = 4;
 const ELSEWHERE = /__browser_(?:navigate|tabs|resize|emulate_media|close)$/;
 
 /** Behind these another page is open. */
-const LEADING = /__browser_(?:navigate(?:_back)?|tabs|close)$/;
+const LEADING = /^browser_(?:navigate(?:_back)?|tabs|close)$/;
 
 function argumentsOf(record: ExtensionRecord): string[] {
   const { args } = isObject(record['server']) ? record['server'] : record;
@@ -41,6 +41,7 @@ export function openBrowser(
     ...toDefinition(extensionName(record), tool),
     // The application brings this list along; of a stranger's server nobody would believe it.
     readOnly: tool.annotations?.readOnlyHint === true,
+    leadsElsewhere: LEADING.test(tool.name),
   }));
   const args = argumentsOf(record);
   let isMissing = isBrowserMissing(args);
@@ -81,8 +82,7 @@ export function openBrowser(
       return `When a task needs this browser, tell the user: ${explainMissingBrowser(args)}`;
     },
     async inspect(name, input, workingDir, sessionId = chatId) {
-      const found = await inspectBrowserCall(name, input, workingDir);
-      const inspection = LEADING.test(name) ? { ...found, leadsElsewhere: true as const } : found;
+      const inspection = await inspectBrowserCall(name, input, workingDir);
       if (name.endsWith('__browser_navigate') && !inspection.isSensitive) {
         return { ...inspection, onlyReads: true, isSensitive: true, address: String(input['url']) };
       }

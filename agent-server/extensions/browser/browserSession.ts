@@ -23,7 +23,15 @@ import {
   textOf,
 } from './outcomes.ts';
 import type { Playwright } from './playwright.ts';
-import { compare, KEEPS_CHANGING, requireMarks, type Sight, sightOf, tell } from './question.ts';
+import {
+  compare,
+  KEEPS_CHANGING,
+  requireMarks,
+  type Sight,
+  sightOf,
+  tell,
+  UNKNOWN_SITE,
+} from './question.ts';
 import {
   isMark,
   type Look,
@@ -38,7 +46,9 @@ const CLOSE_LIMIT_MS = 15_000;
 const OUTPUT_LIMIT_BYTES = 500_000_000;
 const WITHOUT_PROFILE = '另一个任务正在使用浏览器，所以这里另开了一个窗口，其中没有已保存的登录。';
 
-/** So long a question waits to hear which page is open, and what is on it. */
+/** A page that answers nothing meanwhile may lead to any site, so nothing goes on without its name. */
+const SITE_LIMIT_MS = 60_000;
+/** So long a question waits to hear what the call acts on. */
 const LOOK_LIMIT_MS = 2_000;
 /** Behind the question it may take longer: the call itself would wait for a busy page as well. */
 const SECOND_LOOK_LIMIT_MS = 10_000;
@@ -79,9 +89,9 @@ export class BrowserSession {
   /** The browser tells each event once. What a question has heard is still news for the model. */
   readonly #events: string[] = [];
   /** What the model has read just before, and nothing once it has acted. */
-  #read: Look = {};
-  /** Of a large page it goes on when nobody waits for it any more. */
-  #reading: Promise<string> | undefined;
+  #seenByModel: Look = {};
+  /** The snapshot for a question. Of a large page it goes on when nobody waits for it any more. */
+  #snapshot: Promise<string> | undefined;
 
   constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
     this.#playwright = playwright;
@@ -110,7 +120,7 @@ export class BrowserSession {
       return failure(explainMissingBrowser(args));
     }
     const isRead = name.endsWith('__browser_snapshot') && !outcome.failed;
-    this.#read = isRead ? readSnapshot(textOf(outcome)) : {};
+    this.#seenByModel = isRead ? readSnapshot(textOf(outcome)) : {};
     const whole = await completed(outcome, name, input, context.workingDir);
     const notes = [...(isFirst && !hasProfile ? [WITHOUT_PROFILE] : []), ...this.#events.splice(0)];
     return withNotes(whole, ...notes);
@@ -118,14 +128,15 @@ export class BrowserSession {
 
   /**
    * Tells where and on what a call would act. The model says so in words of its own, which a page may
-   * have given it. Fails when a mark leads nowhere any more, as the call would.
+   * have given it. Fails when a mark leads nowhere any more, as the call would, and on a page that the
+   * browser does not name.
    */
   async describe(input: JsonObject): Promise<Description> {
     const look = await this.#look(targetsOf(input).some(isMark), LOOK_LIMIT_MS);
     requireMarks(look, input);
     const sight = sightOf(look, input);
-    const isChanging =
-      compare(sightOf(this.#read, input), { ...sight, dialog: undefined }) === 'changed';
+    const { page = sight.page, elements } = sightOf(this.#seenByModel, input);
+    const isChanging = compare({ ...sight, page, elements }, sight) === 'changed';
     const question = this.#question(input, sight, isChanging);
     return isChanging ? renewSoon(question) : question;
   }
@@ -135,17 +146,19 @@ export class BrowserSession {
     const question: Description = {
       text: tell(asked),
       renew: async () => {
-        // A page that is still being read answers nothing: the call itself would wait as well.
-        await this.#reading;
+        // A snapshot that began before the answer tells nothing of now.
+        this.#snapshot = undefined;
         const hasNames = asked.elements.some(({ found }) => found !== undefined);
         const look = await this.#look(hasNames, SECOND_LOOK_LIMIT_MS);
         requireMarks(look, input);
         const now = sightOf(look, input);
         const change = compare(asked, now);
         if (change === 'same') return question;
-        if (change === 'changed' && hasChanged) throw new Error(KEEPS_CHANGING);
+        // Another site is always asked about.
+        const isSamePage = now.page === asked.page;
+        if (change === 'changed' && hasChanged && isSamePage) throw new Error(KEEPS_CHANGING);
         const next = this.#question(input, now, hasChanged || change === 'changed');
-        return change === 'changed' ? renewSoon(next) : next;
+        return change === 'changed' && !hasChanged ? renewSoon(next) : next;
       },
     };
     return question;
@@ -158,7 +171,6 @@ export class BrowserSession {
   async #look(withTree: boolean, limitMs: number): Promise<Look> {
     const started = await this.#started?.catch(() => undefined);
     if (!started) return {};
-    const late = sleep(limitMs, '', { ref: false });
     const { signal } = new AbortController();
     const context = { sessionId: '', workingDir: '', signal, notify: () => {} };
     const ask = async (tool: string, input: JsonObject) => {
@@ -167,11 +179,18 @@ export class BrowserSession {
       this.#events.push(...readEvents(textOf(outcome)));
       return outcome.failed ? '' : textOf(outcome);
     };
-    const tabs = readTabs(await Promise.race([ask('browser_tabs', { action: 'list' }), late]));
+    const listTabs = () => ask('browser_tabs', { action: 'list' });
+    // A popup that closes meanwhile breaks the list off.
+    const list = listTabs().then((text) => text || listTabs());
+    const tooLate = sleep(SITE_LIMIT_MS, '', { ref: false });
+    const tabs = readTabs(await Promise.race([list, tooLate]));
     if (tabs.page && !withTree) return tabs;
     // The calls of an answer ask all at once. An open dialog or file chooser hides the page.
-    this.#reading ??= ask('browser_snapshot', {}).finally(() => (this.#reading = undefined));
-    return { ...tabs, ...readSnapshot(await Promise.race([this.#reading, late])) };
+    this.#snapshot ??= ask('browser_snapshot', {}).finally(() => (this.#snapshot = undefined));
+    const late = tabs.page ? sleep(limitMs, '', { ref: false }) : tooLate;
+    const look = { ...tabs, ...readSnapshot(await Promise.race([this.#snapshot, late])) };
+    if (!look.page) throw new Error(UNKNOWN_SITE);
+    return look;
   }
 
   #start(context: ToolCallContext, wantsProfile: boolean): Promise<Started> {

@@ -13,6 +13,8 @@ import {
 const ADVICE =
   '请重新读取网页。如果这个元素的文字一直在变，请用其中不变的文字或 CSS 选择器来指定它，例如 text=沪深300。';
 export const KEEPS_CHANGING = `要操作的地方一直在变，没有执行。${ADVICE}`;
+export const UNKNOWN_SITE =
+  '浏览器没有说明当前是哪个网页，没有执行。网页可能没有响应，请稍后重新读取网页，或重新打开它。';
 
 /** Where and on what a call would act. What nobody could check is undefined. */
 export interface Sight {
@@ -50,27 +52,25 @@ export function tell({ page, dialog, elements }: Sight): string {
 
 /**
  * What has come of a sight that the user has allowed. What was not checked then covers whatever is
- * found now. What was named and is out of sight now may have become anything.
+ * found now, but on the same site. What was named and is out of sight now may have become anything.
  */
 export function compare(allowed: Sight, now: Sight): 'same' | 'unseen' | 'changed' {
   const elements = allowed.elements.flatMap(({ found, isEmbedded }, index) =>
     found === undefined ? [] : [{ found, isEmbedded, current: now.elements[index] }],
   );
   const isOther =
-    (allowed.page !== undefined && now.page !== undefined && now.page !== allowed.page) ||
+    now.page !== allowed.page ||
     (now.dialog !== undefined && now.dialog !== allowed.dialog) ||
     elements.some(
       ({ found, current }) =>
         current?.found !== undefined && !isSameButNumbers(found, current.found),
     );
   if (isOther) return 'changed';
-  const isUnseen =
-    (allowed.page !== undefined && now.page === undefined) ||
-    elements.some(
-      ({ isEmbedded, current }) =>
-        current?.found === undefined ||
-        // When a tab closes, the marks of another page may lie in a page of any site within it.
-        (current.isEmbedded && !isEmbedded),
-    );
+  const isUnseen = elements.some(
+    ({ isEmbedded, current }) =>
+      current?.found === undefined ||
+      // When a tab closes, the marks of another page may lie in a page of any site within it.
+      (current.isEmbedded && !isEmbedded),
+  );
   return isUnseen ? 'unseen' : 'same';
 }
