@@ -316,3 +316,29 @@ test.each([
   const { warnings } = await play('approve', 'project', ['open', {}], ['press', {}]);
   expect(warnings).toEqual(['', '新网页']);
 });
+
+test('a call does not wait for what a later one of another extension looks at', async () => {
+  const saved = Promise.withResolvers<string>();
+  const describe = async (): Promise<Description> => ({
+    text: await saved.promise,
+    renew: describe,
+  });
+  const definition = { description: '', inputSchema: {}, readOnly: false };
+  const tools = ['files__save', 'browser__press'].map((name) => ({ ...definition, name }));
+  source = {
+    tools: () => tools,
+    inspect: async (name) => (name === 'browser__press' ? { describe } : {}),
+    call: async () => {
+      saved.resolve('网页');
+      return success();
+    },
+    close: async () => {},
+  };
+  const { warnings } = await play(
+    'approve',
+    'project',
+    ['files__save', {}],
+    ['browser__press', {}],
+  );
+  expect(warnings).toEqual(['', '网页']);
+});

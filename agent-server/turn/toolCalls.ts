@@ -107,16 +107,23 @@ export async function runToolCalls(
     const isBefore = calls.map((earlier, at) => at < index && mustWait(call, earlier, readsOnly));
     const isLed = calls.some(({ name }, at) => isBefore[at] && tools.get(name)?.leadsElsewhere);
     const inspection = inspectCall(turn, call, undefined, isLed ? tellLater : undefined);
-    return { call, isBefore, inspection };
+    const succeeds = inspection.then(
+      () => true,
+      () => false,
+    );
+    return { call, isBefore, inspection, succeeds };
   });
-  // However long each takes, the questions come in the order of the calls.
-  const inspected = await Promise.allSettled(inspections.map(({ inspection }) => inspection));
-  for (const [index, { call, isBefore, inspection }] of inspections.entries()) {
+  for (const [index, { call, isBefore, inspection, succeeds }] of inspections.entries()) {
     const before = running.filter((_, at) => isBefore[at]);
-    // What a call acts on may come only with an earlier one.
-    const isTooEarly = inspected[index]?.status === 'rejected' && before.length > 0;
     const inspectInTime = async () => {
-      if (!isTooEarly) return inspection;
+      // However long each takes, the questions come in the order of the calls, and no call disturbs
+      // what a later one of its extension looks at.
+      const first = inspections.filter(
+        (other, at) => at <= index || other.call.extension === call.extension,
+      );
+      await Promise.all(first.map((other) => other.succeeds));
+      // What a call acts on may come only with an earlier one.
+      if (before.length === 0 || (await succeeds)) return inspection;
       await Promise.allSettled(before);
       return inspectCall(turn, call);
     };
