@@ -47,7 +47,7 @@ class Column {
   /** From its heading on. */
   readonly cells: readonly (CellValue | undefined)[];
   /** That of what is written in it. */
-  readonly own: Source = { columns: new Set([this]), use: columnUse.unknown };
+  readonly own: Source;
   /** Those of its cells that were asked for, by their row. */
   readonly sources: (Source | undefined)[] = [];
   /** That of all its cells, once it was asked for. */
@@ -57,6 +57,10 @@ class Column {
   constructor(sheet: string, cells: Column['cells'], use: number) {
     this.sheet = sheet;
     this.cells = cells;
+    // Beside a number, "1002" is found as a number only.
+    const hasNumbers = cells.some((value) => typeof value === 'number');
+    const ownUse = hasNumbers ? columnUse.calculated : columnUse.unknown;
+    this.own = { columns: new Set([this]), use: ownUse };
     this.alike = { columns: [this], uses: new Set([use]) };
   }
 }
@@ -96,7 +100,6 @@ function useOfContent(format: string, cells: Column['cells']): number {
   }
   const figures = cells.filter(isFigure);
   if (figures.some(isRatio)) return columnUse.asText;
-  if (cells.some((value) => typeof value === 'number')) return columnUse.calculated;
   const areTimes = figures.every((text) => ANY_TIME.test(text));
   return areTimes && figures.some((text) => CLOCK_TIME.test(text))
     ? columnUse.calculated

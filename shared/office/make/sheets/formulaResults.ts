@@ -12,14 +12,14 @@ import {
   type StoredCell,
 } from '../../formulas/calculation.ts';
 import type { Value } from '../../formulas/formulaValues.ts';
-import { readLooks } from './givenLooks.ts';
+import { findLooks } from './givenLooks.ts';
 import type { SheetContent } from './sheetCells.ts';
 
 export interface FormulaResult {
   /** Undefined where it is not certain. */
   readonly value: NonNullable<Value> | undefined;
   readonly kind: Kind;
-  /** The number format of an amount or a time that it gives as it stands. */
+  /** The number format of what it gives as it stands. */
   readonly look: string | undefined;
 }
 
@@ -45,20 +45,23 @@ export function workOutFormulas(
     Array.from(sheets, ([name, grid]) => [name, { cells: toSheetCells(grid) }] as const),
   );
   const calculation = new Calculation(cells, new Map());
-  const kinds = findKinds(sheets, contents);
-  const lookOf = readLooks(sheets);
-  const results = new Map<Cell, FormulaResult>();
+  const values = new Map<Cell, Value | undefined>();
   for (const [sheet, grid] of sheets) {
     for (const [row, cellsInRow] of grid.entries()) {
       for (const [column, cell] of cellsInRow.entries()) {
         if (cell.kind !== 'formula') continue;
-        const value =
-          calculation.resultAt({ sheet, row: row + 1, column: column + 1 }) ?? undefined;
-        results.set(cell, { value, kind: kinds.get(cell), look: lookOf(cell, sheet) });
+        values.set(cell, calculation.resultAt({ sheet, row: row + 1, column: column + 1 }));
       }
     }
   }
-  return results;
+  const kinds = findKinds(sheets, contents);
+  const looks = findLooks(sheets, values);
+  return new Map(
+    Array.from(values, ([cell, value]) => [
+      cell,
+      { value: value ?? undefined, kind: kinds.get(cell), look: looks.get(cell) },
+    ]),
+  );
 }
 
 /** Dates are counted in days; this range begins with the year 2000 and ends with 2099. */
@@ -78,6 +81,7 @@ const countingOn = (format: string) =>
  * number counts.
  */
 export function formatOfResult({ value, kind, look }: FormulaResult, format?: string) {
+  if (!format && look) return look;
   const number = typeof value === 'number' ? value : undefined;
   const shown = format && shownTime(format);
   switch (kind === 'multiple' ? (format ? 'days' : 'span') : kind) {
@@ -89,15 +93,14 @@ export function formatOfResult({ value, kind, look }: FormulaResult, format?: st
     case 'span':
     case 'hours':
       if (number !== undefined && (number < 0 || isLikelyDate(number))) return format;
-      if (!format && look) return look;
       if (!format || shown === 'date' || showsNumbers(format))
         return hasOddSeconds(number) ? '[h]:mm:ss' : '[h]:mm';
       return kind !== 'time' && shown === 'time' ? countingOn(format) : format;
     case 'number':
-      return shown ? undefined : (format ?? look);
+      return shown ? undefined : format;
     case 'days':
       return shown === 'date' && !isLikelyDate(number ?? 0) ? undefined : format;
     default:
-      return format ?? (number === undefined ? undefined : look);
+      return format;
   }
 }

@@ -2,60 +2,70 @@
 import type { Cell, Grid } from '../../cells/cell.ts';
 import { givenOn } from '../../cells/formulaKinds.ts';
 import { type Expression, parseFormula } from '../../formulas/formulaSyntax.ts';
-import { isUnknown } from '../../formulas/formulaValues.ts';
+import { isUnknown, type Value } from '../../formulas/formulaValues.ts';
 
-/** That with the most places: "6.4%" would be 6% in the look of "5%". */
-const fullest = (looks: readonly (string | undefined)[]): string | undefined =>
-  looks.reduce(
-    (best, look) => ((look?.length ?? 0) > (best?.length ?? 0) ? look : best),
-    undefined,
-  );
-
-const ownLook = (cell: Cell | undefined) =>
-  cell?.kind === 'number' || cell?.kind === 'time' ? cell.format : undefined;
+const ownLook = (cell: Cell | undefined) => (cell && 'format' in cell ? cell.format : undefined);
 
 /** As in `C2*D2`; told from the text, since there may be many. */
 const IS_WORKED_OUT = /^[^('"]+[-+*/&<>=]/;
 
-/** Answers the number format in which a cell of that sheet looks as its source does. */
-export function readLooks(sheets: ReadonlyMap<string, Grid>) {
+/** The number formats in which the results of formulas look as their sources do. */
+export function findLooks(
+  sheets: ReadonlyMap<string, Grid>,
+  results: ReadonlyMap<Cell, Value | undefined>,
+): ReadonlyMap<Cell, string | undefined> {
   const grids = new Map(Array.from(sheets, ([name, grid]) => [name.toLowerCase(), grid]));
-  const ofColumns = new Map<string, string | undefined>();
+  const ofColumns = new Map<string, ReadonlyMap<Value | undefined, string | undefined>>();
   const known = new Map<Cell, string | undefined>();
+  const valueOf = (cell: Cell) => (cell.kind === 'formula' ? results.get(cell) : cell.value);
 
-  const ofColumn = (sheet: string, column: number): string | undefined => {
+  /** By what its cells hold: "13%" and "¥1,200.00" may stand in the same one. */
+  const ofColumn = (sheet: string, column: number) => {
     const place = `${column} ${sheet}`;
-    if (!ofColumns.has(place)) {
+    let looks = ofColumns.get(place);
+    if (!looks) {
       const cells = (grids.get(sheet) ?? []).map((row) => row[column - 1]);
-      ofColumns.set(place, fullest(cells.map(ownLook)));
+      looks = new Map(cells.map((cell) => [cell?.value, ownLook(cell)]));
+      ofColumns.set(place, looks);
     }
-    return ofColumns.get(place);
+    return looks;
   };
-  const ofExpression = (expression: Expression | undefined, own: string): string | undefined => {
+  const ofExpression = (
+    expression: Expression | undefined,
+    own: string,
+    result: Value,
+  ): string | undefined => {
     if (expression?.kind === 'call') {
-      return fullest(
-        givenOn(expression.name, expression.args).map((one) => ofExpression(one, own)),
-      );
+      return givenOn(expression.name, expression.args)
+        .map((one) => ofExpression(one, own, result))
+        .find(Boolean);
     }
     if (expression?.kind !== 'reference') return undefined;
     const { first, last } = expression;
     const sheet = (expression.sheet ?? own).toLowerCase();
-    if (first.column !== last.column) return undefined;
-    if (first.row !== last.row) return ofColumn(sheet, first.column);
-    const cell = grids.get(sheet)?.[first.row - 1]?.[first.column - 1];
-    return cell && ofCell(cell, sheet);
+    const grid = grids.get(sheet) ?? [];
+    if (first.row === last.row && first.column === last.column) {
+      const cell = grid[first.row - 1]?.[first.column - 1];
+      return cell && valueOf(cell) === result ? ofCell(cell, sheet) : undefined;
+    }
+    return (grid[0] ?? [])
+      .slice(first.column - 1, last.column)
+      .map((_, at) => ofColumn(sheet, first.column + at).get(result))
+      .find(Boolean);
   };
   const ofCell = (cell: Cell, sheet: string): string | undefined => {
     if (cell.kind !== 'formula') return ownLook(cell);
     if (known.has(cell)) return known.get(cell);
     known.set(cell, undefined);
-    if (IS_WORKED_OUT.test(cell.value)) return undefined;
+    const result = results.get(cell);
+    if (typeof result !== 'number' || IS_WORKED_OUT.test(cell.value)) return undefined;
     try {
-      known.set(cell, ofExpression(parseFormula(cell.value), sheet));
+      known.set(cell, ofExpression(parseFormula(cell.value), sheet, result));
     } catch (error) {
       if (!isUnknown(error)) throw error;
     }
     return known.get(cell);
   };
-  return ofCell;
+  for (const [sheet, grid] of sheets) for (const cell of grid.flat()) ofCell(cell, sheet);
+  return known;
 }

@@ -4,10 +4,12 @@ import { inPlainWidth } from '../../plainWidth.ts';
 /** None for a plain "12". */
 export function lookOfAmount(text: string): string | undefined {
   const [, currency = '', digits = '', decimals = '', percent = ''] =
-    /([¥￥$€£]?)-?([\d,]+)(?:\.(\d+))?(%?)$/.exec(inPlainWidth(text).trim()) ?? [];
+    /([¥￥$€£]?)-?([\d,]+)(?:\.(\d+))?(%?)\)?$/.exec(inPlainWidth(text).trim()) ?? [];
   const places =
     (digits.includes(',') ? '#,##0' : '0') + (decimals && `.${'0'.repeat(decimals.length)}`);
   const look = currency + places + percent;
+  if (text.startsWith('+')) return `+${look};-${look};${look}`;
+  if (/^[(（]/.test(text)) return `${look};(${look})`;
   return look === '0' ? undefined : look;
 }
 
@@ -20,6 +22,8 @@ function inUnits(text: string, units: string): string {
 export const lookOfDate = (text: string): string =>
   inUnits(inPlainWidth(text).trim(), 'ymdhms')
     .replace('T', ' ')
+    // Like "2026/12/1", a day of May shows as 2026/5/1, not as 2026/05/1.
+    .replace(/^(y+.m)(?:m(.d)(?!d)|(.d)d)/, '$1$2$3')
     .replace(/[年月日]/g, '"$&"');
 
 /** What a time may begin with, and from how many days on it goes on counting. */

@@ -23,8 +23,8 @@ export interface ColumnReading {
 
 const ISO_DATE = /^\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d)?)?$/;
 const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
-/** An order or a card has such a number, however its column shows numbers. */
-const LONG_NUMBER = /^-?\d{12,}$/;
+/** An order, a card or a telephone has such a number, however its column shows numbers. */
+const LONG_NUMBER = /^-?\d{12,}$|^\+\d{8,}$/;
 const CURRENCY = /[¥￥$€£]/;
 /** "0012" and "12a" name something; beside "09:00" stand the settings of a sheet, such as "1.10". */
 const NO_AMOUNT = /^0\d+$|^\d+(?:[a-z]|:\d\d)/i;
@@ -76,7 +76,8 @@ export function readColumns(
 
 export function findAmount(text: string, column: ColumnReading): Cell | undefined {
   const { format, shown, marks, takesAmounts } = column;
-  const number = takesAmounts && !LONG_NUMBER.test(text) ? numberTyped(text, marks) : undefined;
+  const plain = text.replace(/^\+/, '').replace(/^[(（](.+)[)）]$/, '-$1');
+  const number = takesAmounts && !LONG_NUMBER.test(text) ? numberTyped(plain, marks) : undefined;
   if (number === undefined) return undefined;
   const [currency = ''] = CURRENCY.exec(text) ?? [];
   const look = !format
