@@ -34,7 +34,7 @@ const ANY_TIME = /^\d{1,4}:[0-5]\d(?::[0-5]\d)?(?:\.\d+)?$/;
 /** "3:2" and "1:100" */
 const isRatio = (text: string) => /^\d+:\d+$/.test(text) && !ANY_TIME.test(text);
 const isFigure = (value: CellValue | undefined): value is string =>
-  typeof value === 'string' && /^[-+]?[¥￥$€£]?\d/.test(value);
+  typeof value === 'string' && /^[-+]?[¥￥$€£]?[\d０-９]/.test(value);
 
 /** Columns that are compared with each other are read alike. */
 interface Alike {
@@ -99,6 +99,8 @@ function useOfContent(format: string, cells: Column['cells']): number {
     return showsNumbers(format) || shownTime(format) ? columnUse.calculated : columnUse.unknown;
   }
   const figures = cells.filter(isFigure);
+  // "0012" names something, and so does "1023" in a column that is compared with it.
+  if (figures.some((text) => /^0\d+$/.test(text))) return columnUse.mustBeText;
   if (figures.some(isRatio)) return columnUse.asText;
   const areTimes = figures.every((text) => ANY_TIME.test(text));
   return areTimes && figures.some((text) => CLOCK_TIME.test(text))

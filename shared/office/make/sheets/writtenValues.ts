@@ -21,13 +21,12 @@ export interface ColumnReading {
   readonly keepsDates: boolean;
 }
 
-const ISO_DATE = /^\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d)?)?$/;
 const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 /** An order, a card or a telephone has such a number, however its column shows numbers. */
 const LONG_NUMBER = /^-?\d{12,}$|^\+\d{8,}$/;
 const CURRENCY = /[¥￥$€£]/;
-/** "0012" and "12a" name something; beside "09:00" stand the settings of a sheet, such as "1.10". */
-const NO_AMOUNT = /^0\d+$|^\d+(?:[a-z]|:\d\d)/i;
+/** "12a" names something; beside "09:00" stand the settings of a sheet, such as "1.10". */
+const NO_AMOUNT = /^\d+(?:[a-z]|:\d\d)/i;
 /** "58:12" and "58.85", where minutes come first. */
 const MINUTES = /^(\d+:\d\d)$|^(\d+\.\d+)$/;
 /**
@@ -59,12 +58,16 @@ export function readColumns(
     const shown = typedMarks('', format);
     const takesSeconds = !format || showsSeconds(format);
     const minutes = takesSeconds && texts.some((text) => WITH_SECONDS.test(text)) ? 'm' : '';
-    // The format may leave the currency out.
-    const currency = CURRENCY.test(shown) ? '' : findCurrency(texts);
+    // The format may leave the currency out. Only what is added up must have the same one.
+    const currency = use === columnUse.calculated ? '¥￥$€£' : findCurrency(texts);
     return {
       format,
       shown,
-      marks: shown + currency + (isCounted ? `-:${minutes}` : '') + (format ? '' : '%'),
+      marks:
+        shown +
+        (CURRENCY.test(shown) ? '' : currency) +
+        (isCounted ? `:${minutes}` : '') +
+        (format ? '' : '%'),
       takesAmounts: format
         ? showsNumbers(format)
         : isCounted && !minutes && !texts.some((text) => NO_AMOUNT.test(text)),
@@ -84,17 +87,17 @@ export function findAmount(text: string, column: ColumnReading): Cell | undefine
     ? lookOfAmount(text)
     : shown.includes(currency)
       ? undefined
-      : format.replace(/(?<=^|;)[^;]*?(?=[#0?])/g, `$&${currency}`);
+      : format.replace(/(?<=^|;)[^;]*?(?=[#0])/g, `$&${currency}`);
   return { kind: 'number', value: Number(number), ...(look && { format: look }) };
 }
 
 /** In the format of its column where that shows all that counts, else as it was written. */
 export function findDate(text: string, column: ColumnReading): Cell | undefined {
-  const { format, shown, marks } = column;
+  const { format, shown } = column;
   const hasDay = /[-/年]/.test(text);
   if (hasDay ? column.keepsDates : column.keepsTimes) return undefined;
   if (!hasDay) return findTime(text, column);
-  const value = dateTyped(text, ISO_DATE.test(text) ? '-:' : marks);
+  const value = dateTyped(text, '-:');
   if (value === undefined) return undefined;
   const hasTime = text.includes(':');
   const isShown = format && (shown.includes('-') || (hasTime && shown.includes(':')));
