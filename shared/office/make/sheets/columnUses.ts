@@ -1,5 +1,5 @@
 /** Tells how the formulas of a new workbook read what is written in its columns. */
-import { shownTime, showsNumbers } from '../../cells/formatPlaces.ts';
+import { showsDay, shownTime, showsNumbers } from '../../cells/formatPlaces.ts';
 import { type Expressions, givenOn, givesNumber } from '../../cells/formulaKinds.ts';
 import { type Expression, parseFormula, type Reference } from '../../formulas/formulaSyntax.ts';
 import { isUnknown, type Value } from '../../formulas/formulaValues.ts';
@@ -95,6 +95,8 @@ function useOfValue(value: Value | undefined): number {
 /** What a column says of itself. */
 function useOfContent(format: string, cells: Column['cells']): number {
   if (format === '@') return columnUse.mustBeText;
+  // As a text, a date looks as it was written.
+  if (showsDay(format) && !/^yyyy-mm-dd$/i.test(format)) return columnUse.asNumber;
   if (format) {
     return showsNumbers(format) || shownTime(format) ? columnUse.calculated : columnUse.unknown;
   }

@@ -171,6 +171,15 @@ test.each([
   expect(sheet!.rows[1]![1]).toBe(shown);
 });
 
+test('a date that a text quotes is still found under another format', async () => {
+  const columns = ['日期', '事项', '说明'].map((header) => ({ header }));
+  const days = { name: 'a', columns, rows: [['2026-12-01', '开会', '=A2&B2']] };
+  const dates = [{ header: '日期', format: 'm月d日' }, { header: '事项' }];
+  const asked = { name: 'b', columns: dates, rows: [['2026-12-01', '=VLOOKUP(A2,a!A:B,2,0)']] };
+  const [, sheet] = await extractSheetRows(await makeWorkbook([days, asked]));
+  expect(sheet!.rows[1]![1]).toBe('开会');
+});
+
 test.each([
   ['=1+B2*2^2-50%', '12.5'],
   ['=-B2^2/(1-$B$2)', '-4.5'],

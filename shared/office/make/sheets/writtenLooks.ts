@@ -19,12 +19,15 @@ function inUnits(text: string, units: string): string {
   return text.replace(/\d+/g, ({ length }) => (left.shift() ?? '0').repeat(length));
 }
 
-export const lookOfDate = (text: string): string =>
-  inUnits(inPlainWidth(text).trim(), 'ymdhms')
+export function lookOfDate(text: string): string {
+  const look = inUnits(inPlainWidth(text).trim(), 'ymdhms')
     .replace('T', ' ')
     // Like "2026/12/1", a day of May shows as 2026/5/1, not as 2026/05/1.
     .replace(/^(y+.m)(?:m(.d)(?!d)|(.d)d)/, '$1$2$3')
     .replace(/[年月日]/g, '"$&"');
+  // "下午2:30" is 14:30.
+  return /^[ymdhs"年月日/: -]+$/.test(look) ? look : 'yyyy-mm-dd hh:mm';
+}
 
 /** What a time may begin with, and from how many days on it goes on counting. */
 const units = { hms: 1, ms: 1 / 24, s: 1 / 1_440 };

@@ -15,6 +15,8 @@ export interface ColumnReading {
   /** As `numberTyped` and `dateTyped` take them. */
   readonly marks: string;
   readonly takesAmounts: boolean;
+  /** Whether "1.10" names something here. */
+  readonly keepsNumbers: boolean;
   /** Whether "09:00" stays a text here. */
   readonly keepsTimes: boolean;
   /** Whether "2026-12-01" does. */
@@ -68,21 +70,21 @@ export function readColumns(
         (CURRENCY.test(shown) ? '' : currency) +
         (isCounted ? `:${minutes}` : '') +
         (format ? '' : '%'),
-      takesAmounts: format
-        ? showsNumbers(format)
-        : isCounted && !minutes && !texts.some((text) => NO_AMOUNT.test(text)),
+      takesAmounts: format ? showsNumbers(format) : isCounted && !minutes,
+      keepsNumbers: !format && texts.some((text) => NO_AMOUNT.test(text)),
       keepsTimes: isText,
-      keepsDates: isText && !own.has(columnUse.asNumber) && /^(?:yyyy-mm-dd)?$/i.test(format),
+      keepsDates: isText && !own.has(columnUse.asNumber),
     };
   });
 }
 
 export function findAmount(text: string, column: ColumnReading): Cell | undefined {
-  const { format, shown, marks, takesAmounts } = column;
-  const plain = text.replace(/^\+/, '').replace(/^[(（](.+)[)）]$/, '-$1');
-  const number = takesAmounts && !LONG_NUMBER.test(text) ? numberTyped(plain, marks) : undefined;
-  if (number === undefined) return undefined;
+  const { format, shown, marks } = column;
   const [currency = ''] = CURRENCY.exec(text) ?? [];
+  const isAmount = column.takesAmounts && (currency || !column.keepsNumbers);
+  const plain = text.replace(/^\+/, '').replace(/^[(（](.+)[)）]$/, '-$1');
+  const number = isAmount && !LONG_NUMBER.test(text) ? numberTyped(plain, marks) : undefined;
+  if (number === undefined) return undefined;
   const look = !format
     ? lookOfAmount(text)
     : shown.includes(currency)
