@@ -8,7 +8,7 @@ export const READS_TEXT =
 export const GIVES_TEXT =
   /^(?:CONCAT(?:ENATE)?|LEFT|LOWER|MID|REPLACE|RIGHT|SUBSTITUTE|TEXT\w*|TRIM|UPPER)$/;
 const READS_NUMBERS =
-  /^(?:AVERAGE|COUNT|ISNUMBER|LARGE|MAX|MEDIAN|MIN|PRODUCT|RANK(?:\.\w+)?|SMALL|STDEV(?:\.\w)?|SUBTOTAL|SUM|SUMPRODUCT)$/;
+  /^(?:AVERAGE|CORREL|COUNT|FORECAST|ISNUMBER|LARGE|MAX|MEDIAN|MIN|MODE|PERCENT(?:ILE|RANK)|PRODUCT|QUARTILE|RANK|SLOPE|SMALL|STDEV|SUBTOTAL|SUM|SUMPRODUCT|TREND|VAR|X?IRR|X?NPV)(?:\.\w+)?$/;
 
 /** The arguments in which a function passes over texts. */
 export function numbersReadBy(name: string, args: Expressions): Expressions {
