@@ -48,15 +48,20 @@ export function countsFrom1904(workbook: Document): boolean {
   return /^(?:1|true)$/.test(settings?.getAttribute('date1904') ?? '');
 }
 
-/** 0.375 is 09:00, and 1.5 in a total of hours 36:00. Seconds are left out only where none are shown. */
+/**
+ * 0.375 is 09:00, and 1.5 in a total of hours 36:00. Seconds are left out only where none are shown,
+ * and have the decimals of the format.
+ */
 function showHours(days: number, code: string): string {
-  const total = Math.round(Math.abs(days) * DAY_S);
-  const showsSeconds = total % 60 > 0 || /s/i.test(placesOf(code));
+  const [, { length: decimals } = ''] = /s]?\.(0+)/i.exec(code) ?? [];
+  const total = Number((Math.abs(days) * DAY_S).toFixed(decimals));
+  const seconds = (total % 60).toFixed(decimals);
+  const showsSeconds = Number(seconds) > 0 || /s/i.test(placesOf(code));
   const hours = Math.floor(total / 3_600);
-  const parts = [Math.floor(total / 60) % 60, ...(showsSeconds ? [total % 60] : [])];
+  const parts = [Math.floor(total / 60) % 60, ...(showsSeconds ? [seconds] : [])];
   const shown = [
     /\[h]/i.test(code) ? hours : String(hours).padStart(2, '0'),
-    ...parts.map((part) => String(part).padStart(2, '0')),
+    ...parts.map((part) => String(part).replace(/^\d(?!\d)/, '0$&')),
   ];
   return (days < 0 ? '-' : '') + shown.join(':');
 }
