@@ -257,7 +257,13 @@ class Columns {
     if (!expression) return (column.sources[row] = column.own);
     // Until it is known: a formula that reads itself has no source there.
     column.sources[row] = given(columnUse.unknown);
-    return (column.sources[row] = this.#sourceOf(expression, column.sheet));
+    try {
+      column.sources[row] = this.#sourceOf(expression, column.sheet);
+    } catch (error) {
+      // Tens of thousands of cells that hand on one value fill the stack.
+      if (!isUnknown(error)) throw error;
+    }
+    return column.sources[row];
   }
 
   #sourceOfColumn(column: Column): Source {
