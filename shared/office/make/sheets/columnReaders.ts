@@ -10,6 +10,10 @@ export const GIVES_TEXT =
 const READS_NUMBERS =
   /^(?:AVERAGE|CORREL|COUNT|FORECAST|ISNUMBER|LARGE|MAX|MEDIAN|MIN|MODE|PERCENT(?:ILE|RANK)|PRODUCT|QUARTILE|RANK|SLOPE|SMALL|STDEV|SUBTOTAL|SUM|SUMPRODUCT|TREND|VAR|X?IRR|X?NPV)(?:\.\w+)?$/;
 
+/** Some programs find no date or time in a text. */
+export const COUNTS_WITH =
+  /^(?:DATEDIF|DAYS?|EDATE|EOMONTH|HOUR|MINUTE|MONTH|NETWORKDAYS|TEXT|WEEK(?:DAY|NUM)|WORKDAY|YEAR(?:FRAC)?)(?:\.INTL)?$/;
+
 /** The arguments in which a function passes over texts. */
 export function numbersReadBy(name: string, args: Expressions): Expressions {
   if (READS_NUMBERS.test(name)) return args;

@@ -7,6 +7,7 @@ import { readNumber } from '../../formulas/textNumbers.ts';
 import {
   comparisonsOf,
   conditionsOf,
+  COUNTS_WITH,
   GIVES_TEXT,
   numbersReadBy,
   READS_TEXT,
@@ -173,6 +174,7 @@ class Columns {
     if (expression?.kind === 'call') {
       const { name, args } = expression;
       if (READS_TEXT.test(name)) this.#read(columnUse.asText, args, sheet);
+      if (COUNTS_WITH.test(name)) this.#read(columnUse.calculated, args, sheet);
       this.#read(columnUse.asNumber, numbersReadBy(name, args), sheet);
       for (const [operator, ...sides] of comparisonsOf(name, args)) {
         this.#compare(operator, sides, sheet);

@@ -23,6 +23,7 @@ export interface ColumnReading {
   readonly keepsDates: boolean;
 }
 
+const ISO_DATE = /^\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d)?)?$/;
 const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 /** An order, a card or a telephone has such a number, however its column shows numbers. */
 const LONG_NUMBER = /^-?\d{12,}$|^\+\d{8,}$/;
@@ -68,7 +69,7 @@ export function readColumns(
       marks:
         shown +
         (CURRENCY.test(shown) ? '' : currency) +
-        (isCounted ? `:${minutes}` : '') +
+        (isCounted ? `-:${minutes}` : '') +
         (format ? '' : '%'),
       takesAmounts: format ? showsNumbers(format) : isCounted && !minutes,
       keepsNumbers: !format && texts.some((text) => NO_AMOUNT.test(text)),
@@ -95,11 +96,11 @@ export function findAmount(text: string, column: ColumnReading): Cell | undefine
 
 /** In the format of its column where that shows all that counts, else as it was written. */
 export function findDate(text: string, column: ColumnReading): Cell | undefined {
-  const { format, shown } = column;
+  const { format, shown, marks } = column;
   const hasDay = /[-/年]/.test(text);
   if (hasDay ? column.keepsDates : column.keepsTimes) return undefined;
   if (!hasDay) return findTime(text, column);
-  const value = dateTyped(text, '-:');
+  const value = dateTyped(text, ISO_DATE.test(text) ? '-:' : marks);
   if (value === undefined) return undefined;
   const hasTime = text.includes(':');
   const isShown = format && (shown.includes('-') || (hasTime && shown.includes(':')));
