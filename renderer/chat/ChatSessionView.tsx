@@ -220,9 +220,12 @@ function OpenQuestion({ stream }: { stream: Stream }) {
   const question = findOpenQuestion(stream.messages);
   if (!question) return null;
   return (
-    <div data-question-form className="min-h-0 overflow-y-auto border-b bg-attention">
+    <div
+      key={question.data.id}
+      data-question-form
+      className="min-h-0 overflow-y-auto border-b bg-attention"
+    >
       <ElicitationRequestCard
-        key={question.data.id}
         compact
         actionRequiredContent={question}
         isCancelledMessage={false}
@@ -416,14 +419,11 @@ export const ChatSessionView = memo(function ChatSessionView({
             ) : (
               // A long question gives way to what is written, and both to some of the conversation. What
               // is written gives way to an approval; all buttons stay in the window.
-              <ChatCard className="flex flex-col has-data-question-form:max-h-[calc(100vh-10rem)]">
+              <ChatCard className="flex flex-col has-data-question-form:max-h-[max(100vh-10rem,18rem)]">
                 <div data-open-question className="flex min-h-0 flex-col">
                   <ToolApprovalCard messages={messages} sessionId={sessionId} />
                 </div>
-                <div
-                  data-open-question="own"
-                  className="flex min-h-0 flex-col has-data-question-form:min-h-[calc-size(max-content,min(size,9rem))] has-data-question-form:shrink-[1e10]"
-                >
+                <div data-open-question="own" className="ov-question-part flex flex-col">
                   <OpenQuestion stream={stream} />
                   <AppMessageCard sessionId={sessionId} isBusy={isWorking(chatState)} />
                 </div>

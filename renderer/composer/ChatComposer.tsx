@@ -156,10 +156,7 @@ export function ChatComposer({
   const projectPicker = newChat?.projectPicker;
   return (
     <cloudSessionContext.Provider value={isCloud}>
-      <div
-        data-drop-zone="true"
-        className="@container flex min-h-[calc-size(max-content,min(size,9rem))] shrink-[1e5] flex-col"
-      >
+      <div data-drop-zone="true" className="ov-written-part @container flex flex-col">
         <div className="flex min-h-0 flex-col px-3 pt-3 pb-2">
           <div ref={message} className="-mt-2 flex min-h-0 flex-col">
             <MessageShelf

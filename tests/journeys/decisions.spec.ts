@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { expect, type Page, test } from '@playwright/test';
+import { expect, type Locator, type Page, test } from '@playwright/test';
 import {
   type Application,
   installExtension,
@@ -27,6 +27,22 @@ const approval = () => page.getByRole('region', { name: '访问审核' });
 const callTool = (name: string, args: object = {}) =>
   send(page, `演示指令：工具 ${name} ${JSON.stringify(args)}`);
 
+/** Beside the files, a question in a low window shows what it is about and leaves room for messages. */
+async function expectRoom(question: Locator): Promise<void> {
+  const files = page.getByRole('complementary', { name: '交付文件与浏览器' });
+  if (!(await files.isVisible())) await page.getByRole('button', { name: '文件与浏览器' }).click();
+  for (const [width, height] of [
+    [640, 400],
+    [560, 450],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    await expect(files).toBeVisible();
+    await expect(question).toBeInViewport({ ratio: 1 });
+    await expect(page.getByRole('button', { name: '暂停任务' })).toBeInViewport({ ratio: 1 });
+  }
+  await page.setViewportSize({ width: 1280, height: 800 });
+}
+
 test('a tool runs only with consent, and the files it changed are told', async () => {
   await callTool('developer__shell', { command: 'echo token=4711 > refused.txt' });
   await expect(approval()).toContainText('运行命令需要确认');
@@ -49,6 +65,7 @@ test('a tool runs only with consent, and the files it changed are told', async (
   for (const ask of [true, false]) {
     await callTool('developer__shell', { command: 'cat notes.md; ls' });
     if (ask) {
+      await expectRoom(approval().getByRole('button', { name: /^当前命令/ }));
       await approval().getByRole('button', { name: '允许执行' }).focus();
       await page.keyboard.press('2');
     }
@@ -87,6 +104,7 @@ test('an extension asks by a form that is filled in by keyboard alone', async ()
   const receiver = form.getByLabel('receiver');
   await expect(receiver).toBeVisible();
   await expect(form).toContainText('提问方：asking');
+  await expectRoom(receiver);
   await reach(page, receiver);
   await page.keyboard.type('林');
   await reach(page, form.getByLabel('count'));

@@ -5,7 +5,7 @@ import { ToolApprovalCard } from '../decisions/ToolApprovalCard.tsx';
 export function AppApproval({ sessionId }: { sessionId: string }) {
   const messages = useSettledSession(sessionId)?.messages ?? [];
   return (
-    <div className="absolute inset-x-3 bottom-3 mx-auto max-h-[calc(100%-72px)] max-w-[760px] overflow-y-auto rounded-xl border bg-background-primary shadow-lg *:border-b-0 empty:hidden">
+    <div className="absolute inset-x-3 bottom-3 mx-auto flex max-h-[calc(100%-72px)] max-w-[760px] flex-col overflow-hidden rounded-xl border bg-background-primary shadow-lg *:border-b-0 empty:hidden">
       <ToolApprovalCard messages={messages} sessionId={sessionId} />
     </div>
   );

@@ -17,9 +17,9 @@ export function AppMessageCard({ sessionId, isBusy }: { sessionId: string; isBus
   return (
     <section
       aria-label="应用消息"
-      className="flex min-h-0 flex-col border-b bg-attention px-3 pt-2.5 pb-2 text-sm"
+      className="flex min-h-0 flex-col overflow-y-auto border-b bg-attention px-3 pt-2.5 pb-2 text-sm"
     >
-      <header className="flex min-h-6 items-center gap-2">
+      <header className="flex min-h-6 shrink-0 items-center gap-2">
         <MessageSquareShare
           aria-hidden
           className="size-4 shrink-0 text-text-warning"

@@ -15,7 +15,7 @@ export function ApprovalDetail({ children }: { children: ReactNode }) {
     return () => observer.disconnect();
   }, []);
   return (
-    <div className="mt-1 mb-2.5 ml-6 flex min-h-0 flex-col">
+    <div className="ov-approval-detail mt-1 mb-2.5 ml-6 flex flex-col">
       <div ref={area} className="max-h-[30vh] overflow-y-auto">
         {children}
         <div ref={end} />

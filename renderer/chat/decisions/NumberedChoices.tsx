@@ -36,7 +36,7 @@ function useIsUnread(): boolean {
 
 /** None of the buttons: a key that is still held down must not press one. */
 const takeFocus = (choices: HTMLFieldSetElement | null) => {
-  if (document.activeElement === document.body) choices?.focus();
+  if (document.activeElement === document.body) choices?.focus({ preventScroll: true });
 };
 
 /** Buttons that also answer to their numbers on the keyboard while the focus is among them. */

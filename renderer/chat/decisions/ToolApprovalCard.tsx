@@ -68,9 +68,9 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
   return (
     <section
       aria-label="访问审核"
-      className="flex min-h-0 flex-col border-b bg-attention px-3 pt-2.5 pb-2 text-sm"
+      className="flex min-h-0 flex-col overflow-y-auto border-b bg-attention px-3 pt-2.5 pb-2 text-sm"
     >
-      <header className="flex min-h-6 items-center gap-2">
+      <header className="flex min-h-6 shrink-0 items-center gap-2">
         <ShieldAlert aria-hidden className="size-4 shrink-0 text-text-warning" strokeWidth={1.75} />
         <b className="min-w-0 wrap-anywhere">{approvalTitle(confirmation)}需要确认</b>
         {subagent && (
