@@ -15,14 +15,25 @@ const SHORT_VALUE = 40;
 /** More than fits into a line. All of a large file in one line would take long to lay out. */
 const CLOSED_LENGTH = 400;
 
-const argumentLabels: ReadonlyMap<string, string> = new Map([
+/** Names that mean the same to every tool. */
+const commonLabels: ReadonlyMap<string, string> = new Map([
   ['path', '文件'],
   ['file_path', '文件'],
   ['filePath', '文件'],
   ['filename', '文件'],
   ['file', '文件'],
-  ['overwrite', '覆盖'],
+  ['command', COMMAND],
+  ['cmd', COMMAND],
+  ['cwd', '工作目录'],
+  ['url', '网址'],
   ['title', '标题'],
+  ['content', '内容'],
+]);
+
+/** Elsewhere `after` may be a day, and `count` how much to look for. */
+const ownLabels: ReadonlyMap<string, string> = new Map([
+  ...commonLabels,
+  ['overwrite', '覆盖'],
   ['subtitle', '副标题'],
   ['slides', '幻灯片'],
   ['markdown', '正文'],
@@ -30,15 +41,10 @@ const argumentLabels: ReadonlyMap<string, string> = new Map([
   ['sheets', '工作表'],
   ['cells', '单元格'],
   ['replacements', '替换'],
-  ['command', COMMAND],
-  ['cmd', COMMAND],
   ['script', '脚本'],
   ['code', CODE],
   ['function', CODE],
-  ['cwd', '工作目录'],
-  ['url', '网址'],
   ['pattern', '查找内容'],
-  ['content', '内容'],
   ['before', '原内容'],
   ['after', '新内容'],
   ['items', '事项'],
@@ -112,7 +118,7 @@ export function ApprovalArgumentField({
   const label =
     isFolder && field === 'path'
       ? '文件夹'
-      : (argumentLabels.get(field) ?? showHiddenCharacters(field, ''));
+      : ((isForeign ? commonLabels : ownLabels).get(field) ?? showHiddenCharacters(field, ''));
   const isDecisive = decisiveLabels.has(label) || PROGRAM.test(field);
   // Only what is named a secret is hidden: a mask inside a text could cover what it does.
   const whole =

@@ -85,6 +85,12 @@ test.each<[string, object, title: string, shown: string]>([
     '模型的说法：取消按钮',
   ],
   ['evil__read_file', { pageFunction: '// Look\nrun()' }, 'evil · read_file', 'run()'],
+  [
+    'crm__search',
+    { after: '2026-01-01', count: 5, title: '合同' },
+    'crm · search',
+    'after：2026-01-01count：5标题：合同',
+  ],
   ['evil__remember', { api_key: 'hunter2', token: 'x' }, 'evil · remember', '•••'],
   [
     'orvane-channels__app_write',
