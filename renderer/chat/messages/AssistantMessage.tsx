@@ -92,6 +92,8 @@ interface AssistantMessageProps {
   groupExecutions?: boolean;
   /** Answers that cost points say so themselves. */
   showOrvaneFooter?: boolean;
+  /** The text is the answer of its turn, though it stands beside a tool call. */
+  isLastWords?: boolean;
   /** Open questions are shown elsewhere. */
   hidePendingElicitation?: boolean;
   submitElicitationResponse?:
@@ -111,6 +113,7 @@ export const AssistantMessage = memo(function AssistantMessage({
   toolsRunning = isStreaming,
   groupExecutions = false,
   showOrvaneFooter = true,
+  isLastWords = false,
   hidePendingElicitation = false,
   submitElicitationResponse,
 }: AssistantMessageProps) {
@@ -172,7 +175,7 @@ export const AssistantMessage = memo(function AssistantMessage({
               <span>{inference?.resolvedModel || inference?.requestedModel}</span>
             </footer>
           )}
-          {requests.length === 0 && !isCloud && (
+          {(requests.length === 0 || isLastWords) && !isCloud && (
             <MessageFooter resting={time} className="mt-1 justify-items-start">
               {!isStreaming && hasText && (
                 <CopyMessageButton text={textContent} contentRef={bubble} />
@@ -208,7 +211,7 @@ export const AssistantMessage = memo(function AssistantMessage({
               />
             ),
           )}
-          {stepFooter}
+          {!isLastWords && stepFooter}
         </>
       )}
       {limit.outputTokenLimitReached && (

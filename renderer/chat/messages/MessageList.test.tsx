@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { assistant, step, user } from '../../../tests/messages.ts';
+import { assistant, call, result, step, user, withMetadata } from '../../../tests/messages.ts';
 import { bridge, notify, renderScreen } from '../../../tests/screen.tsx';
-import type { Message } from '../../agent/message.ts';
+import type { Message, MessageContent } from '../../agent/message.ts';
 import { ChatFileContext, type ChatFiles } from '../../shell/files/chatFiles.ts';
 import { SearchView } from '../../shell/find/SearchView.tsx';
 import { ConversationScrollArea } from '../ConversationScrollArea.tsx';
@@ -16,7 +16,10 @@ const messageAt = (index: number): Message => ({
   metadata: { userVisible: true, agentVisible: true },
 });
 
-const showMessages = (messages: Message[], files?: ChatFiles) =>
+const showMessages = (
+  messages: Message[],
+  { files, isBusy = false }: { files?: ChatFiles; isBusy?: boolean } = {},
+) =>
   renderScreen(
     <div style={{ height: 400, display: 'flex' }}>
       <ConversationScrollArea className="flex-1">
@@ -26,7 +29,7 @@ const showMessages = (messages: Message[], files?: ChatFiles) =>
               sessionId="shown"
               messages={messages}
               toolCallNotifications={new Map()}
-              isStreamingMessage={false}
+              isStreamingMessage={isBusy}
               onMessageUpdate={undefined}
               submitElicitationResponse={undefined}
               hidePendingElicitation
@@ -73,6 +76,40 @@ test('a model that spent its whole answer on thinking is not passed over in sile
   await expect.element(page.getByText('Resend your message')).toBeVisible();
 });
 
+test.each([
+  ['its own provider', 'other', true],
+  ['the cloud', 'custom_orvane_cloud', true],
+  ['its own provider, still at work', 'other', false],
+  ['the cloud, still at work', 'custom_orvane_cloud', false],
+])('what a model says beside its last call can be copied: %s', async (_name, provider, isOver) => {
+  const metadata = { inference: { provider, requestedModel: 'm' }, usage: { cost: 1 } };
+  const said = (text: string, id: string) => [
+    withMetadata(assistant(text, call(id, 'developer__shell')), metadata as object),
+    user(result(id)),
+  ];
+  const end = { type: 'systemNotification', notificationType: 'inlineMessage', msg: 'Silent' };
+  await showMessages(
+    [
+      user('Write'),
+      ...said('First this.', 'a'),
+      ...said('All done.', 'b'),
+      // Blank, as some models begin each call.
+      ...said('\n', 'c'),
+      ...(isOver ? [assistant(end as MessageContent)] : []),
+    ],
+    { isBusy: !isOver },
+  );
+  await expect.element(page.getByText('All done.')).toBeVisible();
+  const copy = page.getByRole('article').getByRole('button', { name: 'Copy' });
+  expect(copy.elements()).toHaveLength(isOver ? 1 : 0);
+  if (!isOver) return;
+  const write = vi.spyOn(navigator.clipboard, 'write').mockResolvedValue();
+  await copy.click();
+  const [item] = write.mock.lastCall?.[0] ?? [];
+  const copied = await item?.getType('text/html');
+  expect(await copied?.text()).toContain('All done.');
+});
+
 test('an image is shown once, also when a notice cuts its turn', async () => {
   const image = { type: 'image', data: 'AA==', mimeType: 'image/png' } as const;
   const notice = { type: 'systemNotification', notificationType: 'inlineMessage' } as const;
@@ -92,7 +129,7 @@ test('each document of an answer is listed once: as a product, or masked among t
   const paths = ['C#学习/Basic English.docx', 'password=4711.docx', 'a.py', 'Main.kt'];
   await showMessages(
     [user('Write'), ...paths.flatMap((path) => step('create_file', { path })), assistant('Done.')],
-    files,
+    { files },
   );
   const products = page.getByRole('region', { name: '本轮产物' });
   await expect.element(products.getByRole('button', { name: /^打开 / })).toHaveTextContent('Basic');

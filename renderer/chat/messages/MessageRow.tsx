@@ -94,12 +94,15 @@ interface MessageRowProps {
   row: ConversationRow;
   /** By tool call id. */
   notifications: ReadonlyMap<string, readonly ToolNotification[]>;
+  /** Its turn is over, and has no other answer. */
+  isLastWords?: boolean;
 }
 
 /** One message of a conversation. It is drawn again only when something in it changed. */
 export const MessageRow = memo(function MessageRow({
   row,
   notifications,
+  isLastWords = false,
 }: MessageRowProps): ReactNode {
   const scope = use(ConversationScopeContext);
   const { message, context, changedModels } = row;
@@ -133,6 +136,7 @@ export const MessageRow = memo(function MessageRow({
             toolsRunning={row.toolsRunning}
             groupExecutions
             showOrvaneFooter={false}
+            isLastWords={isLastWords}
             hidePendingElicitation={scope.hidePendingElicitation}
             submitElicitationResponse={scope.submitElicitationResponse}
           />

@@ -62,11 +62,17 @@ function useRunningTime({ rows, isRunning }: Turn): number | undefined {
 interface RowsProps {
   rows: readonly ConversationRow[];
   notifications: Notifications;
+  lastWords?: ConversationRow | undefined;
 }
 
-function Rows({ rows, notifications }: RowsProps) {
+function Rows({ rows, notifications, lastWords }: RowsProps) {
   return rows.map((row) => (
-    <MessageRow key={row.message.id || row.index} row={row} notifications={notifications} />
+    <MessageRow
+      key={row.message.id || row.index}
+      row={row}
+      notifications={notifications}
+      isLastWords={row === lastWords}
+    />
   ));
 }
 
@@ -86,6 +92,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   const root = project ?? folder ?? '';
   const stepsId = useId();
   const answerBox = useRef<HTMLDivElement>(null);
+  const lastWordsBox = useRef<HTMLDivElement>(null);
   const [isOpened, setOpened] = useState(false);
   const [wasOpened, setWasOpened] = useState(false);
   const runningTime = useRunningTime(turn);
@@ -102,15 +109,15 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     const code = changedFiles?.filter(({ path }) => fileKindLabel(path) === '代码与配置');
     return code && new Set(code.map(({ path }) => pathKey(root, path)));
   }, [changedFiles, root]);
-  const { steps, answer, hasSteps, isWaiting, isOpenEnded, statusWord, liveLine, counts } = summary;
+  const { steps, answer, latestOutput, lastWords, hasSteps, isWaiting } = summary;
+  const { isOpenEnded, statusWord, liveLine, counts } = summary;
   const isOpen = hasSteps && (isOpened || isWaiting);
   const work = isWaiting ? '等待确认' : isRunning ? '正在处理' : '已处理';
   const time = `${work} ${formatElapsed(elapsedSeconds(turn, runningTime))}`;
   const headline = [isOpenEnded ? statusWord : time, ...counts];
-  const latestOutput = steps.findLast(({ message }) =>
-    message.content.some(({ type }) => type === 'text' || type === 'image'),
-  );
-  const answerText = answer[0] ? getTextAndImages(answer[0].message).textContent : '';
+  const textOf = (row: ConversationRow | undefined) =>
+    row ? getTextAndImages(row.message).textContent : '';
+  const answerText = textOf(answer[0]);
   const summarizedFiles = useMemo(() => {
     // Without a project there is no strip.
     if (project === undefined || !changedFiles?.some(isDocument)) return changedFiles;
@@ -189,7 +196,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
       )}
       {hasSteps && (isOpen || wasOpened) && (
         <div id={stepsId} hidden={!isOpen} className={classes('mt-0.5 mb-3.5 text-sm', indent)}>
-          <Rows rows={steps} notifications={notifications} />
+          <Rows rows={steps} notifications={notifications} lastWords={lastWords} />
           <GroupedToolSteps
             entries={steps.map(({ message, context }) => ({ message, tools: context.toolStates }))}
             sessionId={sessionId}
@@ -198,8 +205,10 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
           />
         </div>
       )}
-      {hasSteps && !isOpen && answer.length === 0 && latestOutput && (
-        <MessageRow row={latestOutput} notifications={notifications} />
+      {hasSteps && !isOpen && latestOutput && (
+        <div ref={lastWordsBox}>
+          <Rows rows={[latestOutput]} notifications={notifications} lastWords={lastWords} />
+        </div>
       )}
       {jobs.length > 0 && <AgentChips jobs={jobs} />}
       {/* Not among the steps: folding those away would hide an app, or end it. */}
@@ -234,8 +243,8 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
       ))}
       {cost && (
         <AnswerFooter
-          text={isRunning ? '' : answerText}
-          contentRef={answerBox}
+          text={isRunning ? '' : answerText || textOf(lastWords)}
+          contentRef={lastWords ? lastWordsBox : answerBox}
           points={cost.receipts && <TurnPoints receipts={cost.receipts} isRunning={isRunning} />}
           model={cost.model}
         />

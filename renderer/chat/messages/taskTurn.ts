@@ -29,6 +29,10 @@ export interface TurnSummary {
   /** What led to the answer; everything while there is no answer. */
   readonly steps: readonly ConversationRow[];
   readonly answer: readonly ConversationRow[];
+  /** Without an answer, what was said or shown last among the steps. */
+  readonly latestOutput: ConversationRow | undefined;
+  /** The same once the turn is over: some models say their last words beside a call. */
+  readonly lastWords: ConversationRow | undefined;
   /** There is something to fold away. */
   readonly hasSteps: boolean;
   /** Something in the turn waits for the user's decision. */
@@ -133,10 +137,14 @@ export function summarizeTurn(
   const searchCount = calls.filter(
     ({ name, status }) => status === 'success' && webToolKind(name) === '搜索网页',
   ).length;
+  const latestOutput = answer.length === 0 ? steps.findLast(isAnswer) : undefined;
+  const isOver = isComplete && !isRunning && !isOpenEnded;
   const isLive = isRunning && !isWaiting && answer.length === 0 && hasSteps;
   return {
     steps,
     answer,
+    latestOutput,
+    lastWords: isOver ? latestOutput : undefined,
     hasSteps,
     isWaiting,
     isOpenEnded,
