@@ -10,6 +10,7 @@ import { ignoreClicksOnWhatReplaced } from './shell/doubleClicks.ts';
 import { ErrorBoundary } from './shell/failures/ErrorBoundary.tsx';
 import { installErrorHooks } from './shell/failures/errorHooks.ts';
 import { loadMessages, locale, messageLocale } from './shell/i18n.ts';
+import { copyNamesWhole } from './shell/files/selectedText.ts';
 import { restCaret } from './shell/restingCaret.ts';
 import { LoadingScreen } from './shell/ui/LoadingScreen.tsx';
 import { reportMessageError } from './shell/texts/messageErrors.ts';
@@ -19,6 +20,7 @@ import { resolveInitialTheme } from './shell/theme/themeTokens.ts';
 installErrorHooks();
 restCaret();
 ignoreClicksOnWhatReplaced();
+copyNamesWhole();
 applyTheme(resolveInitialTheme());
 document.documentElement.lang = locale;
 

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { TextQuote } from 'lucide-react';
 import { defineMessages, useIntl } from '../shell/i18n.ts';
+import { readSelectedText } from '../shell/files/selectedText.ts';
 import { Button } from '../shell/ui/Button.tsx';
 
 const quoteMessages = defineMessages({
@@ -19,7 +20,7 @@ interface Selected {
 /** The place is told from the origin on, which scrolls with the text. */
 function readSelection(column: Element | null, origin: Element | null): Selected | undefined {
   const selection = getSelection();
-  const text = selection?.toString().trim();
+  const text = readSelectedText().trim();
   if (!selection || !text || !column?.contains(selection.anchorNode)) return undefined;
   const { left, width, top } = selection.getRangeAt(0).getBoundingClientRect();
   const start = origin?.getBoundingClientRect() ?? { x: 0, y: 0 };

@@ -12,6 +12,7 @@ import { download } from './download.ts';
 import { toast } from '../toasts/toasts.ts';
 import { chatImageToFile } from './chatImages.ts';
 import { readMessageText } from './messageText.ts';
+import { readSelectedText } from './selectedText.ts';
 
 const OWN_MENU =
   'input, textarea, [contenteditable]:not([contenteditable="false"]), [role="textbox"]';
@@ -65,7 +66,7 @@ interface MenuTarget {
 function selectedText(element: Element): string {
   const selection = getSelection();
   if (!selection || selection.isCollapsed || selection.rangeCount === 0) return '';
-  return selection.getRangeAt(0).intersectsNode(element) ? selection.toString() : '';
+  return selection.getRangeAt(0).intersectsNode(element) ? readSelectedText() : '';
 }
 
 const isImagePath = (path: string) => mimeTypeForPath(path)?.startsWith('image/') ?? false;

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { classes } from '../classes.ts';
+import { readSelectedText } from '../files/selectedText.ts';
 import { isDialogOpen } from '../ui/openDialogs.ts';
 import { type FindResults, SearchBar, type SearchBarProps } from './SearchBar.tsx';
 import { isStillGrowing, SearchHighlighter } from './searchHighlighter.ts';
@@ -106,7 +107,7 @@ export function SearchView({
     setIsOpen(true);
   };
   const takeSelection = () => {
-    const text = getSelection()?.toString().trim();
+    const text = readSelectedText().trim();
     if (text) setInitialTerm({ text, key: initialTerm.key + 1 });
   };
   const commands = {
