@@ -27,8 +27,20 @@ export const columnUse = {
   mustBeText: 4,
 } as const;
 
-/** For each sheet, by its name in lower case, all those of its columns. */
-export type ColumnUses = ReadonlyMap<string, readonly ReadonlySet<number>[]>;
+/** All uses of what is written in a column, and of its heading where that is a number. */
+interface Uses {
+  readonly cells: ReadonlySet<number>;
+  readonly heading: ReadonlySet<number>;
+}
+
+/** For each sheet, by its name in lower case, those of its columns. */
+export type ColumnUses = ReadonlyMap<string, readonly Uses[]>;
+
+/** Whether formulas need numbers there. */
+export function isCounted(uses: ReadonlySet<number>): boolean {
+  const use = Math.max(...uses);
+  return use === columnUse.calculated || use === columnUse.asNumber;
+}
 
 const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 const ANY_TIME = /^\d{1,4}:[0-5]\d(?::[0-5]\d)?(?:\.\d+)?$/;
@@ -45,6 +57,8 @@ interface Alike {
 
 class Column {
   readonly sheet: string;
+  /** A year as a heading is compared like the cells of a column. */
+  readonly heading: Column | undefined;
   /** From its heading on. */
   readonly cells: readonly (CellValue | undefined)[];
   /** That of what is written in it. */
@@ -58,6 +72,8 @@ class Column {
   constructor(sheet: string, cells: Column['cells'], use: number) {
     this.sheet = sheet;
     this.cells = cells;
+    const isYear = cells.length > 1 && /^[1-9]\d*$/.test(String(cells[0]));
+    this.heading = isYear ? new Column(sheet, cells.slice(0, 1), columnUse.unknown) : undefined;
     // Beside a number, "1002" is found as a number only.
     const hasNumbers = cells.some((value) => typeof value === 'number');
     const ownUse = hasNumbers ? columnUse.calculated : columnUse.unknown;
@@ -159,7 +175,10 @@ class Columns {
     return new Map(
       Array.from(this.#sheets, ([sheet, columns]) => [
         sheet,
-        columns.map(({ alike }) => alike.uses),
+        columns.map(({ alike, heading }) => ({
+          cells: alike.uses,
+          heading: heading?.alike.uses ?? new Set([columnUse.unknown]),
+        })),
       ]),
     );
   }
@@ -245,7 +264,7 @@ class Columns {
     const columns = this.#sheets.get((named ?? own).toLowerCase()) ?? [];
     return join(
       columns.slice(first.column - 1, last.column).map((column) => {
-        if (last.row === 1) return given(useOfValue(column.cells[0]));
+        if (last.row === 1) return column.heading?.own ?? given(useOfValue(column.cells[0]));
         if (first.row === last.row) return this.#sourceOfCell(column, first.row - 1);
         return this.#sourceOfColumn(column);
       }),
@@ -279,7 +298,11 @@ class Columns {
 
 export function findColumnUses(sheets: readonly SheetContent[]): ColumnUses {
   const columns = new Columns(sheets);
-  const hasFigures = sheets.some(({ rows }) => rows.some((row) => row.some(isFigure)));
+  const hasFigures = sheets.some(
+    (sheet) =>
+      sheet.columns.some(({ header }) => isFigure(header)) ||
+      sheet.rows.some((row) => row.some(isFigure)),
+  );
   if (hasFigures) columns.readFormulas();
   return columns.uses;
 }

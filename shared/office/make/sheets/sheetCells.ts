@@ -1,7 +1,7 @@
 import { columnLetters } from '../../cells/cellRefs.ts';
 import type { Cell } from '../../cells/cell.ts';
 import { storedFormula } from './formulaText.ts';
-import type { ColumnUses } from './columnUses.ts';
+import { type ColumnUses, isCounted } from './columnUses.ts';
 import { type ColumnReading, findAmount, findDate, readColumns } from './writtenValues.ts';
 
 export type CellValue = string | number | boolean | null;
@@ -47,5 +47,10 @@ export function sheetCells(sheet: SheetContent, uses: ColumnUses): Cell[][] {
       toCell(row[at] ?? null, column, `${name}!${columnLetters(at + 1)}${index + 2}`),
     );
   });
-  return [columns.map(({ header }) => ({ kind: 'text', value: header })), ...body];
+  const headings = columns.map(({ header }, at): Cell => {
+    const isNumber = isCounted(uses.get(name.toLowerCase())![at]!.heading);
+    if (!isNumber) return { kind: 'text', value: header };
+    return { kind: 'number', value: Number(header), format: '0' };
+  });
+  return [headings, ...body];
 }

@@ -3,7 +3,7 @@ import { numberTyped, typedMarks } from '../../cells/amounts.ts';
 import type { Cell } from '../../cells/cell.ts';
 import { daysShown, showsNumbers, showsSeconds } from '../../cells/formatPlaces.ts';
 import { dateTyped } from '../../cells/typedDates.ts';
-import { type ColumnUses, columnUse } from './columnUses.ts';
+import { type ColumnUses, columnUse, isCounted } from './columnUses.ts';
 import type { SheetContent } from './sheetCells.ts';
 import { lookOfAmount, lookOfDate, lookOfTime } from './writtenLooks.ts';
 
@@ -54,10 +54,10 @@ export function readColumns(
       const value = row[at];
       return typeof value === 'string' && /^[^=']*\d/.test(value) ? value : [];
     });
-    const own = uses.get(name.toLowerCase())![at]!;
+    const { cells: own } = uses.get(name.toLowerCase())![at]!;
     const use = Math.max(...own);
     const isText = use === columnUse.asText || use === columnUse.mustBeText;
-    const isCounted = use === columnUse.calculated || use === columnUse.asNumber;
+    const isOfNumbers = isCounted(own);
     const shown = typedMarks('', format);
     const takesSeconds = !format || showsSeconds(format);
     const minutes = takesSeconds && texts.some((text) => WITH_SECONDS.test(text)) ? 'm' : '';
@@ -69,9 +69,9 @@ export function readColumns(
       marks:
         shown +
         (CURRENCY.test(shown) ? '' : currency) +
-        (isCounted ? `-:${minutes}` : '') +
+        (isOfNumbers ? `-:${minutes}` : '') +
         (format ? '' : '%'),
-      takesAmounts: format ? showsNumbers(format) : isCounted && !minutes,
+      takesAmounts: format ? showsNumbers(format) : isOfNumbers && !minutes,
       keepsNumbers: !format && texts.some((text) => NO_AMOUNT.test(text)),
       keepsTimes: isText,
       keepsDates: isText && !own.has(columnUse.asNumber),
