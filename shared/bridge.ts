@@ -533,39 +533,30 @@ export const replies = {
     'video-result',
     'chat window',
   ),
-  changedTexts: tell<(changed: ChangedTexts) => void>('changed-texts', 'any window'),
+  changedText: tell<(changed: ChangedText) => void>('changed-text', 'any window'),
 };
 
-/** What a page has stored lately, or all that it finds stored; null where a text was removed. */
-export interface ChangedTexts {
-  readonly texts: Readonly<Record<string, string | null>>;
-  readonly isAll: boolean;
-  /** The number of the storage until now. */
-  readonly found: number;
-  /** Its number from then on: the time, so that two windows at the same moment need not agree. */
-  readonly number: number;
+/** What a page has stored, and when; null where it has removed a text. */
+export interface ChangedText {
+  readonly key: string;
+  readonly text: string | null;
+  readonly time: number;
 }
 
-/**
- * What a page does about its storage before its own scripts run: nothing, tell the core all that is
- * in it, or replace that by what the core has.
- */
-export type StorageAdvice =
-  | 'keep'
-  | 'tell all'
-  | {
-      readonly texts: Readonly<Record<string, string>>;
-      readonly number: number;
-      /** No other window has changed the storage since the program started. */
-      readonly isFirst: boolean;
-    };
+/** What a page does about its storage before its own scripts run. */
+export interface StorageAdvice {
+  /** What the core has in a later state. */
+  readonly later: readonly ChangedText[];
+  /** The keys of what the page has in a later state. */
+  readonly unknown: readonly string[];
+}
 
 /** Questions that stop the window's script until the core has answered. */
 export const questions = {
   appVersion: { channel: 'get-app-version' },
   /** Empty when the system names no language. */
   appLocale: { channel: 'get-app-locale' },
-  /** Gets the number of the page's storage and answers a `StorageAdvice`. */
+  /** Gets when each text of the page's storage was changed; answers a `StorageAdvice`. */
   storageAdvice: { channel: 'get-storage-advice' },
 } as const;
 

@@ -161,8 +161,8 @@ function serveWindows(): void {
   ipcMain.on(questions.appLocale.channel, (event) => {
     event.returnValue = effectiveLocale() ?? '';
   });
-  ipcMain.on(questions.storageAdvice.channel, (event, found: number) => {
-    event.returnValue = textCopy().advise(found);
+  ipcMain.on(questions.storageAdvice.channel, (event, times: Map<string, number>) => {
+    event.returnValue = textCopy().advise(times);
   });
 }
 

@@ -79,8 +79,8 @@ const isWindowPage = window === window.top;
 
 const noteChangedText = isWindowPage
   ? followStorage(
-      (found) => ipcRenderer.sendSync(questions.storageAdvice.channel, found),
-      replied.changedTexts,
+      (times) => ipcRenderer.sendSync(questions.storageAdvice.channel, times),
+      replied.changedText,
     )
   : () => {};
 

@@ -34,7 +34,7 @@ function openWindow(copy: TextCopy, storage: Texts) {
   vi.advanceTimersByTime(1_000);
   inPage(() => {
     note = followStorage(
-      (found) => copy.advise(found),
+      (times) => copy.advise(times),
       (changed) => copy.take(changed),
     );
   });
@@ -63,14 +63,17 @@ afterEach(() => {
   rmSync(dirname(path), { recursive: true, force: true });
 });
 
+/** Without what lies beside them. */
+const textsIn = (storage: Texts): Texts =>
+  Object.fromEntries(Object.entries(storage).filter(([key]) => !key.includes(':')));
+
 /** The texts that the first window of the next start finds, where the platform has saved `saved`. */
 function startWith(saved: Texts): Texts {
   const storage = storageWith(saved);
   const copy = new TextCopy(path);
   openWindow(copy, storage).close();
   copy.end();
-  const { 'orvane:copied-at': _number, 'orvane:not-copied': _unsent, ...texts } = storage;
-  return texts;
+  return textsIn(storage);
 }
 
 /** A first start with a window that has stored two texts. */
@@ -110,6 +113,38 @@ test('windows that no longer share a storage lose nothing to each other', () => 
   expect(own).toMatchObject(all);
   copy.end();
   for (const saved of [storage, later, own]) expect(startWith(saved)).toEqual(all);
+});
+
+test('a page finds the latest texts, whichever storage the platform gives its window', () => {
+  // Here each change is told at once.
+  vi.stubGlobal('setTimeout', (work: () => void) => work());
+  let seed = 1;
+  const upTo = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count;
+  let copy = new TextCopy(path);
+  const open = (storage: Texts) => ({ storage, page: openWindow(copy, storage) });
+  let windows = [open(storageWith())];
+  const latest: Texts = {};
+  for (let step = 0; step < 2_000; step++) {
+    const place = upTo(windows.length);
+    const { storage, page } = windows[place]!;
+    const key = 'abc'[upTo(3)]!;
+    const act = upTo(40);
+    if (act < 20) page.change(key, (latest[key] = String(step)));
+    else if (act < 25 && delete latest[key]) page.change(key);
+    else if (act < 35) {
+      page.close();
+      windows[place] = open(storage);
+      expect(textsIn(storage)).toEqual(latest);
+    } else if (act < 39) {
+      windows.push(open(upTo(2) > 0 ? storage : storageWith()));
+      expect(textsIn(windows.at(-1)!.storage)).toEqual(latest);
+    } else {
+      copy.end();
+      copy = new TextCopy(path);
+      windows = [open(storage)];
+      expect(textsIn(storage)).toEqual(latest);
+    }
+  }
 });
 
 test('a change that a page could not tell any more is told by the next one', () => {
@@ -165,13 +200,14 @@ test('a copy that is damaged, missing or older takes what the windows have', () 
 
 test('after a full disk the copy counts, whatever the platform has saved in the end', async () => {
   const { copy, storage, window } = begin();
+  const saved = Object.entries(storage).filter(([key]) => key.endsWith('groups'));
   rmSync(dirname(path), { recursive: true });
   window.change('groups', 'lost by the platform');
   await sleep(1_500);
   mkdirSync(dirname(path));
   window.change('old', '2');
   copy.end();
-  expect(startWith({ ...storage, groups: 'a' })).toEqual({
+  expect(startWith({ ...storage, ...Object.fromEntries(saved) })).toEqual({
     old: '2',
     groups: 'lost by the platform',
   });

@@ -8,10 +8,11 @@ export const refusedTexts = createStore(0);
 
 /*
  * Only the functions here change the storage: they tell the core, which keeps a copy for the case that
- * the disk is full. What it does not know of goes when a storage is filled from that copy.
+ * the disk is full. What it does not know of is gone then.
  */
 
 export function removeText(key: string): void {
+  if (localStorage.getItem(key) === null) return;
   localStorage.removeItem(key);
   window.desktopBridge?.noteChangedText(key);
 }

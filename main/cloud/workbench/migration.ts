@@ -78,6 +78,7 @@ export async function migrateWorkbench(
   ]);
   assertActive();
   const stored = await runInPage(page, copyOnce, marker, pairs);
-  textCopy().add(stored as StoredPair[]);
+  const time = Date.now();
+  for (const [key, text] of stored as StoredPair[]) textCopy().take({ key, text, time });
   assertActive();
 }
