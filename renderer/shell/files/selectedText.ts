@@ -1,23 +1,24 @@
-/** On the page while its text is read: the style sheet then has the pieces of each name inline. */
+/** On what holds the selection while its text is read: the style sheet has names in it inline. */
 const IS_READ = 'data-is-read';
-const { documentElement } = document;
 
-/** The selected text. To the browser the pieces of a name would be lines of their own. */
-export function readSelectedText(): string {
+/** To the browser the pieces of a name would be lines of their own. Answers how to part them again. */
+function joinNames(): () => void {
   const selection = getSelection();
-  if (selection?.type !== 'Range') return String(selection ?? '');
-  documentElement.toggleAttribute(IS_READ, true);
-  const text = selection.toString();
-  documentElement.toggleAttribute(IS_READ, false);
+  const shared = selection?.rangeCount ? selection.getRangeAt(0).commonAncestorContainer : null;
+  // To mark the whole page would have all of it laid out anew at each click.
+  const element = shared instanceof Element ? shared : shared?.parentElement;
+  element?.toggleAttribute(IS_READ, true);
+  return () => element?.toggleAttribute(IS_READ, false);
+}
+
+export function readSelectedText(): string {
+  const partNames = joinNames();
+  const text = String(getSelection() ?? '');
+  partNames();
   return text;
 }
 
-/** The same for what the browser copies. */
+/** The same for what the browser copies: it does so right after the event, before the next frame. */
 export function copyNamesWhole(): void {
-  const prepare = () => {
-    documentElement.toggleAttribute(IS_READ, true);
-    // It copies right after the event. The next frame shows the names as they were.
-    requestAnimationFrame(() => documentElement.toggleAttribute(IS_READ, false));
-  };
-  addEventListener('copy', prepare, true);
+  addEventListener('copy', () => requestAnimationFrame(joinNames()), true);
 }
