@@ -49,7 +49,7 @@ export function AnswerText({ text, growing = false, contentRef }: AnswerTextProp
 interface AnswerFooterProps {
   /** What can be copied; nothing while it grows. */
   text: string;
-  contentRef: RefObject<HTMLDivElement | null>;
+  contentRef: RefObject<Element | null>;
   points: ReactNode;
   model: string | undefined;
 }

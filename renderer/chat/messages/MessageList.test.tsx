@@ -103,11 +103,14 @@ test.each([
   const copy = page.getByRole('article').getByRole('button', { name: 'Copy' });
   expect(copy.elements()).toHaveLength(isOver ? 1 : 0);
   if (!isOver) return;
+  await page.getByRole('button', { name: /查看任务步骤/ }).click();
+  await expect.element(page.getByText('First this.')).toBeVisible();
   const write = vi.spyOn(navigator.clipboard, 'write').mockResolvedValue();
   await copy.click();
   const [item] = write.mock.lastCall?.[0] ?? [];
-  const copied = await item?.getType('text/html');
-  expect(await copied?.text()).toContain('All done.');
+  const copied = await (await item?.getType('text/html'))?.text();
+  expect(copied).toContain('All done.');
+  expect(copied).not.toContain('First this.');
 });
 
 test('an image is shown once, also when a notice cuts its turn', async () => {

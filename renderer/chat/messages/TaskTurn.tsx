@@ -91,8 +91,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   const project = useChatFiles()?.root;
   const root = project ?? folder ?? '';
   const stepsId = useId();
-  const answerBox = useRef<HTMLDivElement>(null);
-  const lastWordsBox = useRef<HTMLDivElement>(null);
+  const article = useRef<HTMLElement>(null);
   const [isOpened, setOpened] = useState(false);
   const [wasOpened, setWasOpened] = useState(false);
   const runningTime = useRunningTime(turn);
@@ -152,7 +151,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
   }
 
   return (
-    <article className="min-w-0">
+    <article ref={article} className="min-w-0">
       <AnswerHeader
         portrait={
           member && <EmployeePortrait role={member.role} employeeId={member.id} size={24} />
@@ -206,9 +205,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         </div>
       )}
       {hasSteps && !isOpen && latestOutput && (
-        <div ref={lastWordsBox}>
-          <Rows rows={[latestOutput]} notifications={notifications} lastWords={lastWords} />
-        </div>
+        <Rows rows={[latestOutput]} notifications={notifications} lastWords={lastWords} />
       )}
       {jobs.length > 0 && <AgentChips jobs={jobs} />}
       {/* Not among the steps: folding those away would hide an app, or end it. */}
@@ -216,7 +213,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         <McpAppEmbed key={app.id} {...app} sessionId={sessionId} />
       ))}
       <TurnFilesScope messages={messages} images={images}>
-        <div ref={answerBox} className="mt-1 grid min-w-0 grid-cols-1 gap-3">
+        <div className="mt-1 grid min-w-0 grid-cols-1 gap-3">
           <Rows rows={hasSteps ? answer : rows} notifications={notifications} />
         </div>
         {summarizedFiles && <TurnFileChanges files={summarizedFiles} isRest={isRest} />}
@@ -244,7 +241,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
       {cost && (
         <AnswerFooter
           text={isRunning ? '' : answerText || textOf(lastWords)}
-          contentRef={lastWords ? lastWordsBox : answerBox}
+          contentRef={article}
           points={cost.receipts && <TurnPoints receipts={cost.receipts} isRunning={isRunning} />}
           model={cost.model}
         />

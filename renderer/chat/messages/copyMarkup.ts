@@ -4,8 +4,8 @@
  */
 export function markupToCopy(element: Element): string {
   const copy = document.createElement('div');
-  // The thinking that stands above an answer is no part of it.
-  const text = element.querySelector('.agent-message-bubble') ?? element;
+  // Of a whole turn the answer, which stands last.
+  const text = [...element.querySelectorAll('.agent-message-bubble')].at(-1) ?? element;
   copy.append(...text.cloneNode(true).childNodes);
   for (const file of copy.querySelectorAll('.ov-inline-file')) file.replaceWith(file.textContent);
   const controls = 'button, .ov-code-bar, .katex-html, .katex annotation';
