@@ -20,7 +20,7 @@ interface Selected {
 /** The place is told from the origin on, which scrolls with the text. */
 function readSelection(column: Element | null, origin: Element | null): Selected | undefined {
   const selection = getSelection();
-  const text = readSelectedText().trim();
+  const text = selection?.toString().trim();
   if (!selection || !text || !column?.contains(selection.anchorNode)) return undefined;
   const { left, width, top } = selection.getRangeAt(0).getBoundingClientRect();
   const start = origin?.getBoundingClientRect() ?? { x: 0, y: 0 };
@@ -57,7 +57,8 @@ export function QuoteButton({ column, quote }: QuoteButtonProps) {
           onMouseDown={(event) => {
             // The selection must still be there.
             event.preventDefault();
-            quote(selected.text);
+            // With its names whole. Read so at each selection, a long conversation would be slow.
+            quote(readSelectedText().trim() || selected.text);
             getSelection()?.removeAllRanges();
             setSelected(undefined);
           }}

@@ -5,7 +5,7 @@ const IS_READ = 'data-is-read';
 function joinNames(): () => void {
   const selection = getSelection();
   const shared = selection?.rangeCount ? selection.getRangeAt(0).commonAncestorContainer : null;
-  // To mark the whole page would have all of it laid out anew at each click.
+  // To mark the whole page would have all names on it laid out anew for a few words.
   const element = shared instanceof Element ? shared : shared?.parentElement;
   element?.toggleAttribute(IS_READ, true);
   return () => element?.toggleAttribute(IS_READ, false);
