@@ -1,5 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import type { ChosenModel, Description, JsonObject, ToolSource } from '../contracts.ts';
@@ -341,4 +342,22 @@ test('a call does not wait for what a later one of another extension looks at', 
     ['browser__press', {}],
   );
   expect(warnings).toEqual(['', '网页']);
+});
+
+test.each([
+  [['browser__open', 'browser__press', 'files__save']],
+  [['browser__open', 'files__save', 'browser__press']],
+])('however long one takes, the questions come in the order of the calls: %j', async (names) => {
+  const tools = names.map((name) => ({ name, description: '', inputSchema: {}, readOnly: false }));
+  source = {
+    tools: () => tools,
+    async inspect(name) {
+      const renew = async (): Promise<Description> => ({ text: name, renew });
+      return { describe: () => sleep(name === 'browser__press' ? 50 : 0).then(renew) };
+    },
+    call: async () => success(),
+    close: async () => {},
+  };
+  const { warnings } = await play('approve', 'project', ...names.map((name): Call => [name, {}]));
+  expect(warnings).toEqual(names);
 });

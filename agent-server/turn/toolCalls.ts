@@ -118,12 +118,11 @@ export async function runToolCalls(
     const inspectInTime = async () => {
       // However long each takes, the questions come in the order of the calls, and no call disturbs
       // what a later one of its extension looks at.
-      const first = inspections.filter(
-        (other, at) => at <= index || other.call.extension === call.extension,
-      );
-      await Promise.all(first.map((other) => other.succeeds));
+      const extensions = new Set(calls.slice(0, index + 1).map(({ extension }) => extension));
+      const first = inspections.filter((other) => extensions.has(other.call.extension));
+      const [isKnown] = await Promise.all([succeeds, ...first.map((other) => other.succeeds)]);
       // What a call acts on may come only with an earlier one.
-      if (before.length === 0 || (await succeeds)) return inspection;
+      if (before.length === 0 || isKnown) return inspection;
       await Promise.allSettled(before);
       return inspectCall(turn, call);
     };
