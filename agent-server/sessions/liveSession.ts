@@ -83,6 +83,7 @@ export class LiveSession {
    * whose window went away stays open until the session is loaded again. Undefined when stopped.
    */
   async ask(method: string, params: object, signal: AbortSignal): Promise<unknown> {
+    if (signal.aborted) return undefined;
     const { promise, resolve } = Promise.withResolvers<unknown>();
     const question: Question = {
       method,
@@ -93,7 +94,6 @@ export class LiveSession {
     };
     const stop = () => resolve(undefined);
     signal.addEventListener('abort', stop, { once: true });
-    if (signal.aborted) stop();
     this.#questions.add(question);
     for (const client of this.#clients) void this.#askIn(client, question);
     try {

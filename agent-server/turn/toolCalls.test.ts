@@ -13,6 +13,7 @@ const opened = openTestStore();
 const KEY = 'key-of-the-user';
 let home: string;
 let onQuestion: (sessionId: string) => void;
+let stop: () => void;
 let source: ToolSource;
 let mark: { foreign?: true };
 
@@ -98,6 +99,7 @@ async function playRequest(text: string, mode: SessionMode, folder: string, ...c
   const extensions = [{ type: 'builtin', name: 'developer' }];
   const { session } = await sessions.create(client, join(home, folder), 'user', extensions);
   opened.store.update(session.id, { mode });
+  stop = () => sessions.cancel(session.id);
   await sessions.prompt(client, session.id, [{ type: 'text', text }], mark);
   return { warnings, results };
 }
@@ -360,4 +362,20 @@ test.each([
   };
   const { warnings } = await play('approve', 'project', ...names.map((name): Call => [name, {}]));
   expect(warnings).toEqual(names);
+});
+
+test('a stop while a call is still looked into leaves no question behind', async () => {
+  const names = ['browser__press', 'files__save'];
+  const describe = async (): Promise<never> => {
+    stop();
+    return new Promise(() => {});
+  };
+  source = {
+    tools: () => names.map((name) => ({ name, description: '', inputSchema: {}, readOnly: false })),
+    inspect: async (name) => (name === 'browser__press' ? { describe } : {}),
+    call: async () => success(),
+    close: async () => {},
+  };
+  const { warnings } = await play('approve', 'project', ...names.map((name): Call => [name, {}]));
+  expect(warnings).toEqual([]);
 });
