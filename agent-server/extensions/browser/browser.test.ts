@@ -76,6 +76,12 @@ const questionAbout = (chat: Chat, tool: string, input: JsonObject = {}) =>
     return [warning, await description].filter(Boolean).join('\n');
   });
 
+async function callAllowed(chat: Chat, tool: string, input: JsonObject) {
+  const question = await (await chat.inspect(tool, input))?.describe?.();
+  expect(await question?.renew()).toBe(question);
+  return chat.call(tool, input);
+}
+
 const inPage = (chat: Chat, script: string) =>
   chat.call('browser_evaluate', { function: `() => { ${script} }` });
 
@@ -130,6 +136,9 @@ test('the question tells of a page within the page, whose site nobody has checke
     const told = `${target} 涉及嵌入的网页，它属于哪个网站，没有核对过`;
     await questionAbout(chat, 'browser_click', { target }).toMatch(new RegExp(`活动.*\n${told}$`));
   }
+  for (const target of ['iframe >> internal:control=enter-frame >> h1', 'html > body > div']) {
+    expect((await callAllowed(chat, 'browser_hover', { target })).failed).toBe(false);
+  }
 });
 
 test('a page that answers nothing for a while is named, and so is each one that it leads to', async () => {
@@ -151,6 +160,26 @@ test('a page that answers nothing for a while is named, and so is each one that 
     question = await question?.renew();
     expect(question?.text).toContain(`当前网页：${new URL(url).host}`);
   }
+});
+
+test('a page that leaves while its call runs does not take the click along', async () => {
+  vi.stubEnv('PLAYWRIGHT_MCP_TIMEOUT_ACTION', '3000');
+  const chat = await openChat();
+  const submitted = [...site.submitted];
+  const other = site.url.replace('127.0.0.1', 'localhost');
+  for (const target of ['html button', "getByRole('button')"]) {
+    await visit(chat);
+    // Playwright scrolls to the button, finds it covered and tries again.
+    await inPage(
+      chat,
+      `document.body.innerHTML = '<p style="height: 3000px"><button>取消</button>' +
+        '<div style="position: fixed; inset: 0">';
+      addEventListener('scroll', () => (location = '${other}'));`,
+    );
+    expect((await callAllowed(chat, 'browser_click', { target })).failed).toBe(true);
+  }
+  expect(textOf(await chat.call('browser_snapshot'))).toContain(`Page URL: ${other}`);
+  expect(site.submitted).toEqual(submitted);
 });
 
 test("neither a page, a search nor another tab speaks in the browser's place", async () => {

@@ -26,6 +26,7 @@ import type { Playwright } from './playwright.ts';
 import {
   compare,
   KEEPS_CHANGING,
+  PAGE_CHANGED,
   requireMarks,
   type Sight,
   sightOf,
@@ -35,10 +36,12 @@ import {
 import {
   isMark,
   type Look,
+  onPageOf,
   readEvents,
   readSnapshot,
   readTabs,
   targetsOf,
+  tiedTo,
 } from './seenElements.ts';
 
 /** A browser writes its sign-ins down only when it gets the time to close. */
@@ -92,6 +95,8 @@ export class BrowserSession {
   #seenByModel: Look = {};
   /** The snapshot for a question. Of a large page it goes on when nobody waits for it any more. */
   #snapshot: Promise<string> | undefined;
+  /** By the arguments of a call, a mark of the page on which the user has allowed it. */
+  readonly #allowedOn = new WeakMap<JsonObject, string>();
 
   constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
     this.#playwright = playwright;
@@ -108,7 +113,10 @@ export class BrowserSession {
     const isFirst = !this.#started;
     const starting = this.#start(context, true);
     const { source, args, hasProfile } = await starting;
-    const outcome = await source.call(name, input, context);
+    const mark = this.#allowedOn.get(input);
+    const told = await source.call(name, mark ? tiedTo(mark, input) : input, context);
+    const outcome =
+      mark && told.failed ? failure(textOf(told).replaceAll(onPageOf(mark), '')) : told;
     if (hasProfile && isProfileInUse(outcome)) {
       // By a chat of another window.
       if (this.#started === starting) await this.close();
@@ -153,7 +161,10 @@ export class BrowserSession {
         requireMarks(look, input);
         const now = sightOf(look, input);
         const change = compare(asked, now);
-        if (change === 'same') return question;
+        if (change === 'same') {
+          await this.#tie(input, now);
+          return question;
+        }
         // Another site is always asked about.
         const isSamePage = now.page === asked.page;
         if (change === 'changed' && hasChanged && isSamePage) throw new Error(KEEPS_CHANGING);
@@ -164,6 +175,29 @@ export class BrowserSession {
     return question;
   }
 
+  /** Left alone, Playwright looks for a selector on whatever page comes while the call runs. */
+  async #tie(input: JsonObject, { page, dialog }: Sight): Promise<void> {
+    // Beside a dialog no call runs that has a target.
+    if (!page || dialog || targetsOf(input).every(isMark)) return;
+    // Without the frames in it a page answers soon, but it may have no size of its own.
+    for (const part of [{ target: ':root', depth: 1 }, {}]) {
+      const seen = readSnapshot(await this.#ask('browser_snapshot', part));
+      const [, mark] = /\[ref=(\w+)\]/.exec(seen.tree ?? '') ?? [];
+      if (mark && seen.page === page) return void this.#allowedOn.set(input, mark);
+    }
+    throw new Error(PAGE_CHANGED);
+  }
+
+  async #ask(tool: string, input: JsonObject): Promise<string> {
+    const { signal } = new AbortController();
+    const context = { sessionId: '', workingDir: '', signal, notify: () => {} };
+    const name = `${extensionName(this.#record)}__${tool}`;
+    const outcome = await (await this.#started)?.source.call(name, input, context);
+    if (!outcome) return '';
+    this.#events.push(...readEvents(textOf(outcome)));
+    return outcome.failed ? '' : textOf(outcome);
+  }
+
   /**
    * Each tab has marks of its own, which are alike: what the model has read may be another one's. The
    * tabs come first: a large page takes long to read, and answers nothing meanwhile.
@@ -171,22 +205,15 @@ export class BrowserSession {
   async #look(withTree: boolean, limitMs: number): Promise<Look> {
     const started = await this.#started?.catch(() => undefined);
     if (!started) return {};
-    const { signal } = new AbortController();
-    const context = { sessionId: '', workingDir: '', signal, notify: () => {} };
-    const ask = async (tool: string, input: JsonObject) => {
-      const name = `${extensionName(this.#record)}__${tool}`;
-      const outcome = await started.source.call(name, input, context);
-      this.#events.push(...readEvents(textOf(outcome)));
-      return outcome.failed ? '' : textOf(outcome);
-    };
-    const listTabs = () => ask('browser_tabs', { action: 'list' });
+    const listTabs = () => this.#ask('browser_tabs', { action: 'list' });
     // A popup that closes meanwhile breaks the list off.
     const list = listTabs().then((text) => text || listTabs());
     const tooLate = sleep(SITE_LIMIT_MS, '', { ref: false });
     const tabs = readTabs(await Promise.race([list, tooLate]));
     if (tabs.page && !withTree) return tabs;
     // The calls of an answer ask all at once. An open dialog or file chooser hides the page.
-    this.#snapshot ??= ask('browser_snapshot', {}).finally(() => (this.#snapshot = undefined));
+    const ended = () => (this.#snapshot = undefined);
+    this.#snapshot ??= this.#ask('browser_snapshot', {}).finally(ended);
     const late = tabs.page ? sleep(limitMs, '', { ref: false }) : tooLate;
     const look = { ...tabs, ...readSnapshot(await Promise.race([this.#snapshot, late])) };
     if (!look.page) throw new Error(UNKNOWN_SITE);

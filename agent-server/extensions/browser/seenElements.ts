@@ -142,6 +142,20 @@ function withoutCounts(found: string): string {
 export const isSameButNumbers = (one: string, other: string) =>
   withoutCounts(one) === withoutCounts(other);
 
+/** In Playwright's own language, in which a model may write its selectors as well. */
+export const onPageOf = (mark: string) => `.filter({ has: locator('aria-ref=${mark}') })`;
+
+/** The same call, whose selectors lead to nothing on any other page than that of `mark`. */
+export const tiedTo = (mark: string, input: JsonObject): JsonObject =>
+  JSON.parse(JSON.stringify(input), (name, value) => {
+    if (!/^(?:target|startTarget|endTarget)$/.test(name) || !value || isMark(value)) return value;
+    const locator = /^\s*\w+\(/.test(value) ? value : `locator(${JSON.stringify(value)})`;
+    // A page within the page does not know the mark.
+    return /enter-frame|frameLocator|contentFrame/.test(value)
+      ? `locator(':root')${onPageOf(mark)}.${locator}`
+      : locator + onPageOf(mark);
+  });
+
 /** All that a call would act on, in the words of the browser's tools. */
 export function targetsOf({ target, startTarget, endTarget, fields }: JsonObject): string[] {
   const inForm = Array.isArray(fields)
