@@ -18,16 +18,19 @@ function readTimes(): Map<string, number> {
   return new Map(keys.map((key) => [key, readTime(key)]));
 }
 
-/** Without `text` that stays as it is. What finds no place has no time either: it is tried again. */
-function store({ key, text, time }: { key: string; text?: string | null; time: number }): void {
+/** Answers whether it found a place. */
+function store(key: string, text: string | null): boolean {
   try {
     if (text === null) localStorage.removeItem(key);
-    else if (text !== undefined) localStorage.setItem(key, text);
-    localStorage.setItem(TIME_PREFIX + key, String(time));
+    else localStorage.setItem(key, text);
+    return true;
   } catch (error) {
     console.error('The storage is full:', error);
+    return false;
   }
 }
+const storeTime = ({ key, time }: Pick<ChangedText, 'key' | 'time'>) =>
+  store(TIME_PREFIX + key, String(time));
 
 /**
  * Brings the storage up to date; the page's scripts have not run yet. The returned function takes the
@@ -54,7 +57,8 @@ export function followStorage(
 
   try {
     const { later, unknown } = ask(readTimes());
-    later.forEach(store);
+    // The texts come first where there is no room for all. What has no time is tried again.
+    later.filter(({ key, text }) => store(key, text)).forEach(storeTime);
     unknown.forEach(tellSoon);
   } catch {
     // Pages of no address, such as that of an error, have no storage.
@@ -66,7 +70,7 @@ export function followStorage(
     send();
   });
   return (key) => {
-    store({ key, time: Math.max(Date.now(), readTime(key) + 1) });
+    storeTime({ key, time: Math.max(Date.now(), readTime(key) + 1) });
     tellSoon(key);
   };
 }

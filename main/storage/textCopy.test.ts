@@ -58,6 +58,7 @@ beforeEach(() => {
   path = join(mkdtempSync(join(tmpdir(), 'text-copy-')), 'texts.json');
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   vi.unstubAllGlobals();
   vi.useRealTimers();
   rmSync(dirname(path), { recursive: true, force: true });
@@ -96,6 +97,22 @@ test('what the platform no longer saves, or has emptied, is there at the next st
   expect(startWith(saved)).toEqual(expected);
   expect(startWith({})).toEqual(expected);
   expect(statSync(path).mode & 0o777).toBe(process.platform === 'win32' ? 0o666 : 0o600);
+});
+
+test('a full storage that the platform has emptied gets all its texts back', () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const texts = Object.fromEntries(
+    Array.from({ length: 50 }, (_, index) => [`text ${index}`, '1']),
+  );
+  const copy = new TextCopy(path);
+  openWindow(copy, storageWith(texts)).close();
+  const emptied = storageWith();
+  vi.spyOn(storageMethods, 'setItem').mockImplementation(function (this: Texts, key, text) {
+    if (Object.keys(this).length === 60) throw new Error('It is full');
+    this[key] = text;
+  });
+  openWindow(copy, emptied);
+  expect(textsIn(emptied)).toEqual(texts);
 });
 
 test('windows that no longer share a storage lose nothing to each other', () => {
