@@ -5,7 +5,7 @@
 import type { ChangedText, StorageAdvice } from '../../shared/bridge.ts';
 
 /** Beside each text lies when it was changed, also when it is gone since. */
-const TIME_PREFIX = 'orvane:changed:';
+export const TIME_PREFIX = 'orvane:changed:';
 /** Earlier versions knew one time for all texts. */
 const EARLIER_TIME_KEY = 'orvane:copied-at';
 const PAUSE_MS = 1_000;

@@ -215,6 +215,16 @@ test('a copy that is damaged, missing or older takes what the windows have', () 
   }
 });
 
+test('the copy of an earlier version counts, also of one that ran in between', () => {
+  const texts = { groups: 'b', old: '1' };
+  const content = { number: 9, texts: { ...texts, 'orvane:changed:old': '5' } };
+  writeFileSync(path, JSON.stringify(content));
+  const storage = storageWith({ groups: 'a', old: '1', 'orvane:changed:old': '5' });
+  openWindow(new TextCopy(path), storage);
+  const times = { 'orvane:changed:groups': '9', 'orvane:changed:old': '9' };
+  expect({ ...storage }).toEqual({ ...texts, ...times });
+});
+
 test('after a full disk the copy counts, whatever the platform has saved in the end', async () => {
   const { copy, storage, window } = begin();
   const saved = Object.entries(storage).filter(([key]) => key.endsWith('groups'));

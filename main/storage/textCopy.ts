@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { app } from 'electron';
 import type { ChangedText, StorageAdvice } from '../../shared/bridge.ts';
+import { TIME_PREFIX } from '../bridge/changedTexts.ts';
 import type { SomeMessages } from '../bridge/serve.ts';
 import { writeFileAtomically, writeFileAtomicallySync } from '../lib/atomicWrite.ts';
 import { isMissing } from '../lib/checks.ts';
@@ -39,7 +40,10 @@ export class TextCopy {
       const all = Array.isArray(texts)
         ? texts
         : Object.entries(texts).map(([key, text]) => ({ key, text, time: number }));
-      for (const changed of all) this.#texts.set(changed.key, changed);
+      for (const changed of all) {
+        // An earlier version that ran in between took the times for texts.
+        if (!changed.key.startsWith(TIME_PREFIX)) this.#texts.set(changed.key, changed);
+      }
     } catch (error) {
       // The next window tells all that it has. The error may quote the texts.
       if (!isMissing(error)) mainLog.error('The copy of the stored texts cannot be read');
