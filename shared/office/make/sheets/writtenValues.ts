@@ -30,6 +30,8 @@ const LONG_NUMBER = /^-?\d{12,}$|^\+\d{8,}$/;
 const CURRENCY = /[¥￥$€£]/;
 /** "12a" names something; beside "09:00" stand the settings of a sheet, such as "1.10". */
 const NO_AMOUNT = /^\d+(?:[a-z]|:\d\d)/i;
+/** In each part of a format, such as `[Color10]` in `[Color10]#,##0`. */
+const BEFORE_DIGITS = /(?<=^|;)(?:"[^"]*"|\[[^\]]*]|\\.|[^;"\\[#0])*(?=[#0])/g;
 /** "58:12" and "58.85", where minutes come first. */
 const MINUTES = /^(\d+:\d\d)$|^(\d+\.\d+)$/;
 /**
@@ -90,7 +92,7 @@ export function findAmount(text: string, column: ColumnReading): Cell | undefine
     ? lookOfAmount(text)
     : shown.includes(currency)
       ? undefined
-      : format.replace(/(?<=^|;)[^;]*?(?=[#0])/g, `$&${currency}`);
+      : format.replace(BEFORE_DIGITS, `$&${currency}`);
   return { kind: 'number', value: Number(number), ...(look && { format: look }) };
 }
 
