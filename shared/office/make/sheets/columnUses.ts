@@ -42,7 +42,7 @@ export function isCounted(uses: ReadonlySet<number>): boolean {
   return use === columnUse.calculated || use === columnUse.asNumber;
 }
 
-const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
+export const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 const ANY_TIME = /^\d{1,4}:[0-5]\d(?::[0-5]\d)?(?:\.\d+)?$/;
 /** "3:2" and "1:100" */
 const isRatio = (text: string) => /^\d+:\d+$/.test(text) && !ANY_TIME.test(text);

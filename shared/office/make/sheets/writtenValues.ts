@@ -3,7 +3,7 @@ import { numberTyped, typedMarks } from '../../cells/amounts.ts';
 import type { Cell } from '../../cells/cell.ts';
 import { daysShown, showsNumbers, showsSeconds } from '../../cells/formatPlaces.ts';
 import { dateTyped } from '../../cells/typedDates.ts';
-import { type ColumnUses, columnUse, isCounted } from './columnUses.ts';
+import { CLOCK_TIME, type ColumnUses, columnUse, isCounted } from './columnUses.ts';
 import type { SheetContent } from './sheetCells.ts';
 import { lookOfAmount, lookOfDate, lookOfTime } from './writtenLooks.ts';
 
@@ -24,7 +24,6 @@ export interface ColumnReading {
 }
 
 const ISO_DATE = /^\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d)?)?$/;
-const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 /** An order, a card or a telephone has such a number, however its column shows numbers. */
 const LONG_NUMBER = /^-?\d{12,}$|^\+\d{8,}$/;
 const CURRENCY = /[¥￥$€£]/;
