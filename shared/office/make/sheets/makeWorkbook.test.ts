@@ -149,6 +149,7 @@ test.each([
 /** What a formula reads from a column without a format; its first value stands in A2. */
 test.each([
   [['12,000.00', '¥1,830.50'], '=SUM(A2:A3)', '13830.5'],
+  [['1,200', '1,400'], '=STDEVP(A2:A3)', '100'],
   [['35%', '6.5%'], '=IF(A2>=30%,A3,"")', '6.5%'],
   [['¥1,200', '13%'], '=INDEX(A2:A3,MATCH(13%,A2:A3,0))', '13%'],
   [['+12.5%', '-7.5%'], '=SUM(A2:A3)', '0.05'],
