@@ -139,14 +139,19 @@ function readAlike([first, ...others]: Iterable<Column>, use: number): void {
   }
 }
 
-function parseCell(cell: CellValue | undefined): Expression | undefined {
-  if (typeof cell !== 'string' || !cell.startsWith('=')) return undefined;
+/** Undefined for a formula that is not understood, or is too long for the stack. */
+function ifKnown<T>(read: () => T): T | undefined {
   try {
-    return parseFormula(cell.slice(1));
+    return read();
   } catch (error) {
     if (!isUnknown(error)) throw error;
     return undefined;
   }
+}
+
+function parseCell(cell: CellValue | undefined): Expression | undefined {
+  if (typeof cell !== 'string' || !cell.startsWith('=')) return undefined;
+  return ifKnown(() => parseFormula(cell.slice(1)));
 }
 
 /** That of `">="&C2` is ">=". */
@@ -185,7 +190,7 @@ class Columns {
 
   readFormulas(): void {
     for (const { sheet, cells } of Array.from(this.#sheets.values()).flat()) {
-      for (const cell of cells) this.#visit(parseCell(cell), sheet);
+      for (const cell of cells) ifKnown(() => this.#visit(parseCell(cell), sheet));
     }
   }
 
@@ -277,14 +282,12 @@ class Columns {
     const expression = parseCell(column.cells[row]);
     if (!expression) return (column.sources[row] = column.own);
     // Until it is known: a formula that reads itself has no source there.
-    column.sources[row] = given(columnUse.unknown);
-    try {
-      column.sources[row] = this.#sourceOf(expression, column.sheet);
-    } catch (error) {
-      // Tens of thousands of cells that hand on one value fill the stack.
-      if (!isUnknown(error)) throw error;
-    }
-    return column.sources[row];
+    const unknown = given(columnUse.unknown);
+    column.sources[row] = unknown;
+    // Tens of thousands of cells that hand on one value fill the stack.
+    const source = ifKnown(() => this.#sourceOf(expression, column.sheet)) ?? unknown;
+    column.sources[row] = source;
+    return source;
   }
 
   #sourceOfColumn(column: Column): Source {

@@ -254,6 +254,12 @@ test.each([
   );
 });
 
+test('a formula of thousands of terms is read as far as the stack allows', async () => {
+  const total = (terms: number) => workbookWith(`=${'B2+'.repeat(terms)}B2`);
+  expect((await total(2_700)).length).toBeGreaterThan(0);
+  await expect(total(10_000)).rejects.toThrow('is too long');
+});
+
 test('functions that came after 2007 are stored with their prefix', async () => {
   const formula = '=Norm.Dist(B2,1,1,TRUE)+_xlfn.FORECAST.LINEAR(DAY(B2),B2,B2)&"DAYS("';
   const stored = '_xlfn.NORM.DIST(B2,1,1,TRUE)+_xlfn.FORECAST.LINEAR(DAY(B2),B2,B2)&amp;"DAYS("';
