@@ -132,6 +132,18 @@ test('windows that no longer share a storage lose nothing to each other', () => 
   for (const saved of [storage, later, own]) expect(startWith(saved)).toEqual(all);
 });
 
+test('of two windows that no longer share a storage the later change counts, whoever tells first', () => {
+  const { copy, storage } = begin();
+  const own = storageWith(storage);
+  const [window, other] = [openWindow(copy, storage), openWindow(copy, own)];
+  window.change('groups', 'earlier');
+  other.change('groups', 'later');
+  other.close();
+  window.close();
+  copy.end();
+  for (const saved of [storage, own]) expect(startWith(saved)).toMatchObject({ groups: 'later' });
+});
+
 test('a page finds the latest texts, whichever storage the platform gives its window', () => {
   // Here each change is told at once.
   vi.stubGlobal('setTimeout', (work: () => void) => work());

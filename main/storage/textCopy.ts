@@ -62,6 +62,9 @@ export class TextCopy {
   }
 
   take(changed: ChangedText): void {
+    const known = this.#texts.get(changed.key)?.time ?? 0;
+    // A window with a storage of its own may tell late. What has no time found no room for it.
+    if (changed.time > 0 && changed.time < known) return;
     this.#texts.set(changed.key, changed);
     this.#isChanged = true;
     if (!this.#isWriting) void this.#write();
