@@ -225,6 +225,16 @@ class Columns {
   #read(use: number, expressions: Expressions, sheet: string): void {
     for (const one of expressions) {
       for (const { alike } of this.#sourceOf(one, sheet).columns) alike.uses.add(use);
+      if (use === columnUse.asNumber && one?.kind === 'reference') this.#keepHeadings(one, sheet);
+    }
+  }
+
+  /** `SUM(C:C)` would add up a year above the column as well. */
+  #keepHeadings({ sheet: named, first, last }: Reference, own: string): void {
+    if (first.row > 1 || last.row === 1) return;
+    const columns = this.#sheets.get((named ?? own).toLowerCase()) ?? [];
+    for (const { heading } of columns.slice(first.column - 1, last.column)) {
+      heading?.alike.uses.add(columnUse.mustBeText);
     }
   }
 

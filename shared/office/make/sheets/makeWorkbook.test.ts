@@ -131,6 +131,7 @@ test.each([
   ['=COUNTIF(班次!A2:A3,">="&TIME(9,0,0))', '1'],
   ['=INDEX(班次!A2:A3,2)&"起"', '10:00起'],
   ['=IF(YEAR(DATE(2026,1,1))=E$1,"今年","")', '今年'],
+  ['=(YEAR(DATE(2026,1,1))=E$1)&SUM(E:E)', 'FALSE0'],
 ])('times are written so that %s gives %j', async (formula, shown) => {
   const headers = ['上班', '下班', '结果', '08:55', '2026'];
   const columns = headers.map((header) => ({ header }));
