@@ -4,9 +4,12 @@ import { changeTogether, keepList } from './lastingLists.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
+/** Other test files leave theirs in the same storage. */
+const CHAT = 'a chat on a full disk';
+
 function keep(name: string) {
   const store = createStore<readonly string[]>([]);
-  keepList({ chat: 'a chat', account: '', name }, { ...store, restore: store.set });
+  keepList({ chat: CHAT, account: '', name }, { ...store, restore: store.set });
   return store;
 }
 
@@ -18,7 +21,8 @@ function stored(): Promise<Record<string, unknown>> {
     request.addEventListener('success', () => {
       const found: Record<string, unknown> = {};
       const transaction = request.result.transaction('lists');
-      const cursor = transaction.objectStore('lists').openCursor();
+      const keys = IDBKeyRange.bound([CHAT], [CHAT, []]);
+      const cursor = transaction.objectStore('lists').openCursor(keys);
       cursor.addEventListener('success', () => {
         if (!cursor.result) return;
         const [, , , name = ''] = cursor.result.key as string[];
