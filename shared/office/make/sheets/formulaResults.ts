@@ -93,8 +93,9 @@ export function formatOfResult({ value, kind, look }: FormulaResult, format?: st
     case 'span':
     case 'hours':
       if (number !== undefined && (number < 0 || isLikelyDate(number))) return format;
-      if (!format || shown === 'date' || showsNumbers(format))
+      if (!format || shown === 'date' || showsNumbers(format)) {
         return hasOddSeconds(number) ? '[h]:mm:ss' : '[h]:mm';
+      }
       return kind !== 'time' && shown === 'time' ? countingOn(format) : format;
     case 'number':
       return shown ? undefined : format;
