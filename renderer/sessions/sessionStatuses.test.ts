@@ -6,6 +6,7 @@ import {
   followSessionStatuses,
   sessionStatuses,
   showSessionStatus,
+  statusOf,
 } from './sessionStatuses.ts';
 
 vi.stubGlobal('sessionStorage', localStorage);
@@ -43,5 +44,31 @@ test('only a failure that a closed window has left is news in a chat loaded anew
   showSessionStatus('beside');
   showSessionStatus(null);
   expect(load(true)).toBe(false);
+  stop();
+});
+
+test('the failed run of a scheduled task is no plain news until somebody has read it', () => {
+  const stop = followSessionStatuses();
+  const run = {
+    id: 'run',
+    name: '',
+    workingDir: '',
+    updatedAt: '',
+    messageCount: 1,
+    createdAt: '',
+  };
+  const marked = (hasFailed: boolean) =>
+    statusOf({ ...run, hasFailed }, sessionStatuses.get())?.hasUnreadFailure;
+  for (const streamState of ['streaming', 'idle'] as const) {
+    sendAppEvent(appEvents.SESSION_STATUS_UPDATE, {
+      sessionId: 'run',
+      streamState,
+      messageCount: 0,
+    });
+  }
+  expect([marked(false), marked(true)]).toEqual([false, true]);
+  showSessionStatus('run');
+  showSessionStatus(null);
+  expect(marked(true)).toBe(false);
   stop();
 });

@@ -25,7 +25,7 @@ function setStatus(sessionId: string, status: SessionStatus): void {
 
 let shownId: string | null = null;
 
-const cutOff: SessionStatus = {
+const unreadFailure: SessionStatus = {
   streamState: 'idle',
   hasUnreadActivity: true,
   hasUnreadFailure: true,
@@ -33,10 +33,12 @@ const cutOff: SessionStatus = {
 
 /** What the sidebar tells of a session. */
 export function statusOf(
-  { id, isCutOff }: SessionListItem,
+  { id, isCutOff, hasFailed }: SessionListItem,
   known: ReadonlyMap<string, SessionStatus>,
 ): SessionStatus | undefined {
-  return isCutOff && id !== shownId ? cutOff : known.get(id);
+  const status = known.get(id);
+  const isUnread = isCutOff ? id !== shownId : hasFailed && status?.hasUnreadActivity;
+  return isUnread ? unreadFailure : status;
 }
 
 /** Tells which session is on the screen: its news are read as they come. */

@@ -57,6 +57,8 @@ export interface SessionListItem {
   userSetName?: boolean | undefined;
   /** The program ended in the middle of its turn, and nobody has opened it since. */
   isCutOff?: boolean | undefined;
+  /** The run of a scheduled task could not do its work, and nobody has gone on with it. */
+  hasFailed?: boolean | undefined;
   hasRecipe?: boolean | undefined;
   sessionType?: string | undefined;
 }
@@ -79,6 +81,7 @@ const sessionMeta = z.object({
   userSetName: flag,
   hasRecipe: flag,
   isCutOff: flag,
+  hasFailed: flag,
   sessionType: text,
   lastMessageSnippet: text,
 });
