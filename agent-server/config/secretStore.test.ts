@@ -81,12 +81,15 @@ test('one key of ten that the keychain refuses stays in the file', async () => {
   expect(await readAll(store)).toEqual(tenKeys);
 });
 
-test('without a keychain too, a start removes the copies of keys that a killed process left', async () => {
+test.each<[string, (store: ReturnType<typeof openSecretStore>) => Promise<void>]>([
+  ['a start', (store) => store.takeOver()],
+  ['the removal of a key', (store) => store.change({ OLD_KEY: undefined })],
+])('without a keychain too, %s removes the copies that a killed process left', async (_, work) => {
   writeTenKeys();
   const copy = `${file}.${randomUUID()}.tmp`;
   writeFileSync(copy, 'OLD_KEY: secret');
   const store = openSecretStore(root, undefined);
-  await store.takeOver();
+  await work(store);
   expect(existsSync(copy)).toBe(false);
   expect(await readAll(store)).toEqual(tenKeys);
 });

@@ -99,12 +99,9 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
     return names.filter((name) => /^secrets\.yaml\.[\w-]+\.tmp$/.test(name));
   }
 
+  /** Of the file, which a killed process has left. Whoever writes one now holds the lock. */
   async function removeLeftCopies(): Promise<void> {
-    if ((await findCopies()).length === 0) return;
-    // Whoever writes one now holds the lock.
-    await exclusively(async () => {
-      for (const name of await findCopies()) await rm(join(dirname(filePath), name));
-    });
+    for (const name of await findCopies()) await rm(join(dirname(filePath), name));
   }
 
   function changeIndex(change: (index: Index) => void): Promise<void> {
@@ -207,12 +204,14 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
         const gone = Object.keys(values).filter((name) => !kept.has(name));
         if (gone.length > 0)
           await saveFile(Object.fromEntries(gone.map((name) => [name, undefined])));
+        // What the user takes away must not lie on in one of them.
+        await removeLeftCopies();
       });
       await deleteDiscarded();
     },
     place: async () => ((await keychain?.isPresent()) ? 'keychain' : 'file'),
     async takeOver() {
-      await removeLeftCopies();
+      if ((await findCopies()).length > 0) await exclusively(removeLeftCopies);
       if (!keychain) return;
       const waiting = await readFile();
       if (waiting.length > 0 && !(await keychain.isPresent())) return;
