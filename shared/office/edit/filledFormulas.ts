@@ -20,6 +20,22 @@ export function isReplaceable(formula: Element): boolean {
 
 const placeOf = (cell: Element) => parseCellRef(cell.getAttribute('r') ?? '');
 
+/** The formula of a cell, also where the first of those that it was filled into spells it out. */
+export function formulaOf(cell: Element): string {
+  const [formula] = childElements(cell, 'f');
+  if (!formula || formula.textContent || !isFilled(formula)) return formula?.textContent ?? '';
+  const id = formula.getAttribute('si');
+  for (let row = cell.parentNode; row; row = row.previousSibling) {
+    for (const other of childElements(row, 'c')) {
+      const [own] = childElements(other, 'f');
+      if (!own?.textContent || own.getAttribute('si') !== id) continue;
+      const [[down, right], [top, left]] = [placeOf(cell), placeOf(other)];
+      return movedFormula(own.textContent, down - top, right - left) ?? own.textContent;
+    }
+  }
+  return '';
+}
+
 /** The next cell that is filled with the same formula. */
 function findHeir(cell: Element, formula: Element): Element | undefined {
   const id = formula.getAttribute('si');

@@ -144,6 +144,7 @@ test('new formulas show dates and times as such, and totals of times past a day'
 test.each([
   ['A2:C2', 'SUM(A1:A$1,$A1)', 'B2:C2', 'SUM(B1:B$1,$A1)'],
   ['A2:A3', 'SUM(A1:A$1,$A1)*T[[#This Row],[Q4]]', 'A3:A3', 'SUM(A2:A$1,$A2)*T[[#This Row],[Q4]]'],
+  ['A2:A3', 'A1+YTD2026', 'A3:A3', 'A2+YTD2026'],
 ])('the first cell of %s hands on its formula %s', async (range, formula, rest, handedOn) => {
   const filled = (cell: string) => `<c r="${cell}"><f t="shared" si="0"/><v>4</v></c>`;
   const isRow = range === 'A2:C2';
@@ -173,6 +174,11 @@ test.each([
   [{ A3: '总公司', B3: '12' }, 'A1:B3'],
   [{ A3: '12月31日', B3: '本月合计（元）' }, 'A1:B2'],
   [{ A3: '甲公司', B3: '累计' }, 'A1:B3'],
+  [{ A3: '数据汇总', B3: '李四', A4: '发邮件', B4: '王五' }, 'A1:B4'],
+  [{ A3: '甲公司', B3: '合计' }, 'A1:B2'],
+  [{ A3: '毛利', B3: '=LEN(A3)', A4: '总成本', B4: '=LEN(A4)' }, 'A1:B4'],
+  [{ A3: '二月', B3: '=LEN(A3)', A4: '三月', B4: '=COUNTA(A3:A3)' }, 'A1:B4'],
+  [{ A3: '二月', B3: '=LEN(A3)', A4: '三月', B4: '=COUNTA(A2:A3)' }, 'A1:B3'],
   [{ A3: '十二月', B3: '=AVERAGE(B2:B2)' }, 'A1:B2'],
   [{ A3: '冷饮', B3: '=SUMIF(A2:A2,A3,B2:B2)' }, 'A1:B2'],
   [{ A3: '=COUNTIF(Goods[数量],">5")', B3: '5' }, 'A1:B2'],

@@ -1,23 +1,62 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { type CellPlace, columnLetters, findCellPlace, parseCellRange } from '../cells/cellRefs.ts';
-import { SUMMARY } from '../cells/totalLabels.ts';
+import { SUMMARY, TOTAL } from '../cells/totalLabels.ts';
 import { findReferences } from '../formulas/formulaSyntax.ts';
 import { readTable, spellOutTables } from '../formulas/tableNames.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
+import { findCellAbove } from './cellWriting.ts';
+import { formulaOf } from './filledFormulas.ts';
 
 type Range = ReturnType<typeof parseCellRange>;
+
+/** A single letter, and what follows a number as in "8小时", is a unit. */
+const WORD = /(?<!\d ?)\p{L}{2}/u;
+/** Only inside a table a formula can name its own row. */
+const THIS_ROW = /\[#This Row]/i;
+
+interface NewCell {
+  readonly cell: Element;
+  readonly place: CellPlace;
+  /** With plain references. */
+  readonly formula: string;
+  /** That of the cell above. */
+  readonly above: string;
+}
+
+/** The cells that a formula in this row reads, told from there. */
+const readFrom = (row: number, formula: string) =>
+  findReferences(formula)
+    .flatMap(({ first, last }) => [first, last])
+    .map((corner) => `${corner.column} ${corner.row - (corner.isRowFixed ? 0 : row)}`)
+    .join();
+
+/** As `C6/B6` does under `C5/B5`. */
+function goesOn({ place: [row], formula, above }: NewCell): boolean {
+  if (THIS_ROW.test(formula)) return true;
+  const read = readFrom(row, formula);
+  return read !== '' && read === readFrom(row - 1, above);
+}
+
+/** Whether the texts of a row name it a sum of those above. 数据汇总 beside a name is a task. */
+function isNamedSummary(cells: readonly NewCell[]): boolean {
+  const texts = cells.map(({ cell }) => xmlText(cell));
+  const [label = '', ...others] = texts.filter((text) => WORD.test(text));
+  return (
+    texts.some((text) => TOTAL.test(text)) ||
+    (others.length === 0 && SUMMARY.test(label) && !cells.some(goesOn))
+  );
+}
 
 /**
  * Whether a formula right under a table sums it up, so that inside it would count itself. What also
  * reads its own row, such as a share or a rank, belongs to that row unless it adds up its own column.
  */
-function sumsUp(formula: string, place: CellPlace, table: Range, sheet: string): boolean {
+function sumsUp({ formula, above, place }: NewCell, table: Range, sheet: string): boolean {
   const [row, column] = place;
   const [[top, left], [, right]] = table;
   const read = findReferences(formula).filter((one) => (one.sheet ?? sheet) === sheet);
   const isOfRow =
-    /\[#This Row]/i.test(formula) ||
-    read.some(({ first, last }) => first.row <= row && row <= last.row);
+    THIS_ROW.test(formula) || read.some(({ first, last }) => first.row <= row && row <= last.row);
   // The next number of a list, and what is looked up for this row.
   if (/\)\s*\+\s*1\b(?!\.)/.test(formula)) return false;
   if (isOfRow && /(?:LOOKUP|INDEX)\(/i.test(formula)) return false;
@@ -27,7 +66,10 @@ function sumsUp(formula: string, place: CellPlace, table: Range, sheet: string):
     const isOwnColumn = first.column <= column && column <= last.column;
     // `B$2:B9` is written to grow with each row.
     const isRunning = first.isRowFixed && !last.isRowFixed;
-    return isOfTable && (!isOfRow || (isOwnColumn && !isRunning));
+    if (!isOfTable) return false;
+    if (isOwnColumn) return !isOfRow || !isRunning;
+    // Under another formula, `AVERAGE(B7:B9)` is the mean of the last three months.
+    return !isOfRow && (!above || (first.row <= top + 1 && !isRunning));
   });
 }
 
@@ -63,24 +105,22 @@ export function growTables(
 
     const isNewRow = (row: number) => {
       const filled = childElements(rows.get(row) ?? table, 'c').flatMap((cell) => {
-        const reference = cell.getAttribute('r') ?? '';
-        const column = findCellPlace(reference)?.[1] ?? 0;
+        const [, column] = findCellPlace(cell.getAttribute('r') ?? '') ?? [row, 0];
         const isFilled = left <= column && column <= right && childElements(cell).length > 0;
-        return isFilled ? { cell, reference, column } : [];
+        if (!isFilled) return [];
+        const above = findCellAbove(cell);
+        return {
+          cell,
+          place: [row, column] as const,
+          formula: spellOutTables(formulaOf(cell), row, named),
+          above: above ? spellOutTables(formulaOf(above), row - 1, named) : '',
+        };
       });
-      // A number or a date may stand before it, also as a text.
-      const label = filled
-        .map(({ cell }) => xmlText(cell))
-        .find((text) => SUMMARY.test(text) || /^\D+$/.test(text));
       return (
         filled.length >= Math.min(2, right - left + 1) &&
-        filled.every(({ reference }) => isEdited(reference)) &&
-        !SUMMARY.test(label ?? '') &&
-        !filled.some(({ cell, column }) => {
-          const [formula] = childElements(cell, 'f');
-          const text = spellOutTables(formula?.textContent ?? '', row, named);
-          return sumsUp(text, [row, column], range, sheetName);
-        }) &&
+        filled.every(({ cell }) => isEdited(cell.getAttribute('r') ?? '')) &&
+        !isNamedSummary(filled) &&
+        !filled.some((cell) => sumsUp(cell, range, sheetName)) &&
         ![...merged, ...others].some((other) => overlap(other, row, range))
       );
     };

@@ -79,8 +79,9 @@ export function movedFormula(formula: string, down: number, right: number): stri
   while (TOKEN.lastIndex < formula.length) {
     const found = TOKEN.exec(formula);
     if (!found) return undefined;
-    const reference = found.groups!['reference'];
-    const start = (reference?.lastIndexOf('!') ?? -1) + 1;
+    const text = found.groups!['reference'];
+    const reference = text && readReference(text).kind === 'reference' ? text : '';
+    const start = reference.lastIndexOf('!') + 1;
     moved += reference
       ? reference.slice(0, start) +
         reference
