@@ -184,10 +184,13 @@ export function findKinds(
   contents: readonly SheetFormats[],
 ): ReadonlyMap<Cell, Kind> {
   const grids = new Map(Array.from(sheets, ([name, grid]) => [name.toLowerCase(), grid]));
-  const shown = new Map(
+  const formats = new Map(
     contents.map(({ name, columns }) => {
-      return [name.toLowerCase(), columns.map(({ format = '' }) => shownTime(format))] as const;
+      return [name.toLowerCase(), columns.map(({ format = '' }) => format)] as const;
     }),
+  );
+  const shown = new Map(
+    Array.from(formats, ([sheet, codes]) => [sheet, codes.map(shownTime)] as const),
   );
   const known = new Map<Cell, Kind>();
   let readings = 0;
@@ -237,6 +240,13 @@ export function findKinds(
     return found;
   };
 
+  const shows = (format: RegExp, expression: Expression, own: string): boolean => {
+    if (expression.kind === 'operation') return shows(format, expression.left, own);
+    if (expression.kind !== 'reference') return false;
+    const { sheet = own, first } = expression;
+    return format.test(formats.get(sheet.toLowerCase())?.[first.column - 1] ?? '');
+  };
+
   const kindOf = (expression: Expression | undefined, sheet: string): Kind => {
     switch (expression?.kind) {
       case undefined:
@@ -253,7 +263,10 @@ export function findKinds(
         if (!/[+-]/.test(operator)) return ofProduct(operator, left, right, one, other);
         const kind = ofSum(operator, one, other);
         const isLongSum = left.kind === 'operation' && left.operator === '+' && isTime(other);
-        return isLongSum && kind === 'time' ? 'span' : kind;
+        // Two lengths in `h:mm` behind the time of a clock in `hh:mm` lead to another such time.
+        const isClock =
+          isLongSum && shows(/^hh:mm$/i, left, sheet) && shows(/^h:mm$/i, right, sheet);
+        return isLongSum && !isClock && kind === 'time' ? 'span' : kind;
       }
       case 'call': {
         const { name, args } = expression;

@@ -8,7 +8,7 @@ export const READS_TEXT =
 export const GIVES_TEXT =
   /^(?:CONCAT(?:ENATE)?|LEFT|LOWER|MID|REPLACE|RIGHT|SUBSTITUTE|TEXT\w*|TRIM|UPPER)$/;
 const READS_NUMBERS =
-  /^(?:AVERAGE|CORREL|COUNT|FORECAST|ISNUMBER|LARGE|MAX|MEDIAN|MIN|MODE|PERCENT(?:ILE|RANK)|PRODUCT|QUARTILE|RANK|SLOPE|SMALL|STDEVP?|SUBTOTAL|SUM|SUMPRODUCT|TREND|VARP?|X?IRR|X?NPV)(?:\.\w+)?$/;
+  /^(?:AVERAGE|CORREL|FORECAST|ISNUMBER|LARGE|MAX|MEDIAN|MIN|MODE|PERCENT(?:ILE|RANK)|PRODUCT|QUARTILE|RANK|SLOPE|SMALL|STDEVP?|SUBTOTAL|SUM|SUMPRODUCT|TREND|VARP?|X?IRR|X?NPV)(?:\.\w+)?$/;
 
 /** Some programs find no date or time in a text. */
 export const COUNTS_WITH =
@@ -18,6 +18,9 @@ export const COUNTS_WITH =
 export function numbersReadBy(name: string, args: Expressions): Expressions {
   if (READS_NUMBERS.test(name)) return args;
   if (/^(?:AVERAGE|SUM)IF$/.test(name)) return [args[2] ?? args[0]];
+  // Holidays.
+  if (/^(?:NETWORKDAYS|WORKDAY)$/.test(name)) return args.slice(2);
+  if (/^(?:NETWORKDAYS|WORKDAY)\.INTL$/.test(name)) return args.slice(3);
   return /^(?:AVERAGE|MAX|MIN|SUM)IFS$/.test(name) ? args.slice(0, 1) : [];
 }
 

@@ -16,20 +16,26 @@ import type { CellValue, SheetContent } from './sheetCells.ts';
 
 /** Where formulas disagree about a column, the greatest counts: a wrong answer is worse than none. */
 export const columnUse = {
+  /** Beside "1:02:33" minutes come first in "58:12". This says nothing of how formulas read it. */
+  forLengths: -1,
   unknown: 0,
   /** As in `D2-C2`, where a text counts like the number or time that it shows. */
   calculated: 1,
+  /** As in `COUNT(C2:C9)`, which needs no more than that they are numbers. */
+  counted: 2,
   /** As in `TIMEVALUE(C2)`, which fails with a real time. */
-  asText: 2,
+  asText: 3,
   /** As in `C2>TIME(9,0,0)` and `SUM(C2:C9)`, which pass over texts. */
-  asNumber: 3,
+  asNumber: 4,
   /** As in `C2="09:00"`, which no real time ever is. */
-  mustBeText: 4,
+  mustBeText: 5,
 } as const;
 
 /** All uses of what is written in a column, and of its heading where that is a number. */
 interface Uses {
   readonly cells: ReadonlySet<number>;
+  /** Those of each cell, from the heading on, where it is read for itself. */
+  readonly each: readonly ReadonlySet<number>[] | undefined;
   readonly heading: ReadonlySet<number>;
 }
 
@@ -39,15 +45,51 @@ export type ColumnUses = ReadonlyMap<string, readonly Uses[]>;
 /** Whether formulas need numbers there. */
 export function isCounted(uses: ReadonlySet<number>): boolean {
   const use = Math.max(...uses);
-  return use === columnUse.calculated || use === columnUse.asNumber;
+  return use === columnUse.calculated || use === columnUse.counted || use === columnUse.asNumber;
 }
 
 export const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 const ANY_TIME = /^\d{1,4}:[0-5]\d(?::[0-5]\d)?(?:\.\d+)?$/;
 /** "3:2" and "1:100" */
 const isRatio = (text: string) => /^\d+:\d+$/.test(text) && !ANY_TIME.test(text);
+const DAY = /^\d{4}[-/年]\d/;
 const isFigure = (value: CellValue | undefined): value is string =>
   typeof value === 'string' && /^[-+]?[¥￥$€£]?[\d０-９]/.test(value);
+
+/** "0012" names something, and so does "1023" in a column that is compared with it. */
+const CODE = /^0\d+$/;
+const SHORT_TIME = /^(?:[01]?\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
+const MOST_SETTINGS = 100;
+
+/**
+ * Whether times, shares or days stand beside other figures. "58:12", "1:02.30" and "3:2" are results
+ * of a race or a match, unless a code such as "0012" stands there too; "0" is that of somebody who
+ * was off.
+ */
+function holdsSettings(cells: Column['cells']): boolean {
+  if (cells.length >= MOST_SETTINGS) return false;
+  const figures = cells
+    .filter((value) => isFigure(value) || typeof value === 'number')
+    .map(String)
+    .filter((text) => text !== '0');
+  if (figures.some((text) => CODE.test(text))) {
+    return figures.some((text) => DAY.test(text) || /[:%.,¥￥$€£]/.test(text));
+  }
+  const forms = figures.map((text) => [SHORT_TIME, /%$/, DAY].findIndex((one) => one.test(text)));
+  const isResult = (text: string, at: number) => forms[at] === -1 && /^\d+:\d/.test(text);
+  return new Set(forms).size > 1 && !figures.some(isResult);
+}
+
+/**
+ * Whether runners and swimmers would write "58:12" and "58.85" there. "8:55:12" rather is the time
+ * at which somebody came, and "1:45:00" beside "0:20" that of a show with its break.
+ */
+function holdsLengths(cells: Column['cells']): boolean {
+  const has = (form: RegExp) =>
+    cells.some((value) => typeof value === 'string' && form.test(value));
+  const hasLong = has(/^[0-5]:\d\d:\d\d$/);
+  return has(/:\d\d\.\d+$/) || (hasLong && (!has(/^0:\d\d$/) || has(/^(?:2[4-9]|[3-5]\d):\d\d$/)));
+}
 
 /** Columns that are compared with each other are read alike. */
 interface Alike {
@@ -61,6 +103,9 @@ class Column {
   readonly heading: Column | undefined;
   /** From its heading on. */
   readonly cells: readonly (CellValue | undefined)[];
+  /** Where it holds settings, each of its cells is a column of its own. */
+  readonly settings: readonly Column[] | undefined;
+  readonly holdsDays: boolean;
   /** That of what is written in it. */
   readonly own: Source;
   /** Those of its cells that were asked for, by their row. */
@@ -69,16 +114,24 @@ class Column {
   source: Source | undefined;
   alike: Alike;
 
-  constructor(sheet: string, cells: Column['cells'], use: number) {
+  constructor(sheet: string, cells: Column['cells'], format = '') {
     this.sheet = sheet;
     this.cells = cells;
     const isYear = cells.length > 1 && /^[1-9]\d*$/.test(String(cells[0]));
-    this.heading = isYear ? new Column(sheet, cells.slice(0, 1), columnUse.unknown) : undefined;
+    this.heading = isYear ? new Column(sheet, cells.slice(0, 1)) : undefined;
+    const written = cells.slice(1);
+    this.settings =
+      !format && holdsSettings(written)
+        ? cells.map((cell) => new Column(sheet, ['', cell]))
+        : undefined;
+    this.holdsDays = showsDay(format) || written.some((value) => DAY.test(String(value)));
     // Beside a number, "1002" is found as a number only.
     const hasNumbers = cells.some((value) => typeof value === 'number');
     const ownUse = hasNumbers ? columnUse.calculated : columnUse.unknown;
     this.own = { columns: new Set([this]), use: ownUse };
-    this.alike = { columns: [this], uses: new Set([use]) };
+    const uses = new Set<number>([useOfContent(format, written)]);
+    if (holdsLengths(written)) uses.add(columnUse.forLengths);
+    this.alike = { columns: [this], uses };
   }
 }
 
@@ -118,8 +171,7 @@ function useOfContent(format: string, cells: Column['cells']): number {
     return showsNumbers(format) || shownTime(format) ? columnUse.calculated : columnUse.unknown;
   }
   const figures = cells.filter(isFigure);
-  // "0012" names something, and so does "1023" in a column that is compared with it.
-  if (figures.some((text) => /^0\d+$/.test(text))) return columnUse.mustBeText;
+  if (figures.some((text) => CODE.test(text))) return columnUse.mustBeText;
   if (figures.some(isRatio)) return columnUse.asText;
   const areTimes = figures.every((text) => ANY_TIME.test(text));
   return areTimes && figures.some((text) => CLOCK_TIME.test(text))
@@ -160,8 +212,18 @@ function startOf(condition: Expression | undefined): string {
   return condition?.kind === 'value' ? String(condition.value) : '';
 }
 
+/** Of `A2&"-"` that is A2. */
+function lastPiece(text: Expression): Expression {
+  if (text.kind !== 'operation' || text.operator !== '&') return text;
+  const isSign =
+    text.right.kind === 'value' && /^[^\p{L}\p{N}\s()（）]*$/u.test(`${text.right.value}`);
+  return isSign ? lastPiece(text.left) : text.right;
+}
+
 class Columns {
   readonly #sheets: ReadonlyMap<string, readonly Column[]>;
+  /** One of those whose days stand in keys. */
+  #daysInKeys: Column | undefined;
 
   constructor(sheets: readonly SheetContent[]) {
     this.#sheets = new Map(
@@ -169,7 +231,7 @@ class Columns {
         const sheet = name.toLowerCase();
         const own = columns.map(({ header, format = '' }, at) => {
           const cells = rows.map((row) => row[at]);
-          return new Column(sheet, [header, ...cells], useOfContent(format, cells));
+          return new Column(sheet, [header, ...cells], format);
         });
         return [sheet, own] as const;
       }),
@@ -180,8 +242,9 @@ class Columns {
     return new Map(
       Array.from(this.#sheets, ([sheet, columns]) => [
         sheet,
-        columns.map(({ alike, heading }) => ({
+        columns.map(({ alike, heading, settings }) => ({
           cells: alike.uses,
+          each: settings?.map((one) => one.alike.uses),
           heading: heading?.alike.uses ?? new Set([columnUse.unknown]),
         })),
       ]),
@@ -199,6 +262,7 @@ class Columns {
       const { name, args } = expression;
       if (READS_TEXT.test(name)) this.#read(columnUse.asText, args, sheet);
       if (COUNTS_WITH.test(name)) this.#read(columnUse.calculated, args, sheet);
+      if (name === 'COUNT') this.#read(columnUse.counted, args, sheet);
       this.#read(columnUse.asNumber, numbersReadBy(name, args), sheet);
       for (const [operator, ...sides] of comparisonsOf(name, args)) {
         this.#compare(operator, sides, sheet);
@@ -218,23 +282,41 @@ class Columns {
     const sides = [left, right];
     if (/[<>=]/.test(operator)) this.#compare(operator, sides, sheet);
     else if (operator !== '&') this.#read(columnUse.calculated, sides, sheet);
-    else if (!isCondition) this.#read(columnUse.asText, sides, sheet);
+    else {
+      if (!isCondition) this.#read(columnUse.asText, sides, sheet);
+      this.#readKey([lastPiece(left), right], sheet);
+    }
     for (const one of sides) this.#visit(one, sheet);
   }
 
   #read(use: number, expressions: Expressions, sheet: string): void {
     for (const one of expressions) {
       for (const { alike } of this.#sourceOf(one, sheet).columns) alike.uses.add(use);
-      if (use === columnUse.asNumber && one?.kind === 'reference') this.#keepHeadings(one, sheet);
+      const isTotal = use === columnUse.asNumber || use === columnUse.counted;
+      if (isTotal && one?.kind === 'reference') this.#keepHeadings(one, sheet);
     }
   }
 
   /** `SUM(C:C)` would add up a year above the column as well. */
-  #keepHeadings({ sheet: named, first, last }: Reference, own: string): void {
+  #keepHeadings(one: Reference, own: string): void {
+    const { first, last } = one;
     if (first.row > 1 || last.row === 1) return;
-    const columns = this.#sheets.get((named ?? own).toLowerCase()) ?? [];
-    for (const { heading } of columns.slice(first.column - 1, last.column)) {
+    for (const { heading } of this.#columnsOf(one, own)) {
       heading?.alike.uses.add(columnUse.mustBeText);
+    }
+  }
+
+  /** A key such as `A2&"-"&B2` is found on another sheet only if the days in both are read alike. */
+  #readKey(pieces: readonly Expression[], own: string): void {
+    const references = pieces.filter((one) => one.kind === 'reference');
+    if (references.length < pieces.length) return;
+    for (const one of references) {
+      const { use } = this.#sourceOf(one, own);
+      for (const column of this.#columnsOf(one, own)) {
+        if (!column.holdsDays) continue;
+        this.#daysInKeys ??= column;
+        readAlike([this.#daysInKeys, column], use);
+      }
     }
   }
 
@@ -275,10 +357,15 @@ class Columns {
     }
   }
 
-  #sourceOfCells({ sheet: named, first, last }: Reference, own: string): Source {
-    const columns = this.#sheets.get((named ?? own).toLowerCase()) ?? [];
+  #columnsOf({ sheet, first, last }: Reference, own: string): readonly Column[] {
+    const columns = this.#sheets.get((sheet ?? own).toLowerCase()) ?? [];
+    return columns.slice(first.column - 1, last.column);
+  }
+
+  #sourceOfCells(one: Reference, own: string): Source {
+    const { first, last } = one;
     return join(
-      columns.slice(first.column - 1, last.column).map((column) => {
+      this.#columnsOf(one, own).map((column) => {
         if (last.row === 1) return column.heading?.own ?? given(useOfValue(column.cells[0]));
         if (first.row === last.row) return this.#sourceOfCell(column, first.row - 1);
         return this.#sourceOfColumn(column);
@@ -290,7 +377,7 @@ class Columns {
     const known = column.sources[row];
     if (known) return known;
     const expression = parseCell(column.cells[row]);
-    if (!expression) return (column.sources[row] = column.own);
+    if (!expression) return (column.sources[row] = (column.settings?.[row] ?? column).own);
     // Until it is known: a formula that reads itself has no source there.
     const unknown = given(columnUse.unknown);
     column.sources[row] = unknown;
@@ -303,7 +390,11 @@ class Columns {
   #sourceOfColumn(column: Column): Source {
     if (!column.source) {
       column.source = column.own;
-      column.source = join(column.cells.map((_, row) => this.#sourceOfCell(column, row)));
+      const rows = column.cells.flatMap((cell, row) =>
+        // What is looked up among settings and then compared is none of their codes.
+        column.settings && CODE.test(String(cell)) ? [] : row,
+      );
+      column.source = join(rows.map((row) => this.#sourceOfCell(column, row)));
     }
     return column.source;
   }

@@ -15,9 +15,14 @@ const numbers = {
 const other = { ...numbers, name: '明细' };
 const shifts = {
   name: '班次',
-  columns: [{ header: '姓名' }, { header: '日期' }, { header: '工时', format: 'h:mm' }],
+  columns: [
+    { header: '姓名' },
+    { header: '日期' },
+    { header: '工时', format: 'h:mm' },
+    { header: '上班', format: 'hh:mm' },
+  ],
   rows: [
-    ['甲', '2026-05-01', 0.75],
+    ['甲', '2026-05-01', 0.75, '22:30'],
     ['乙', '2026-06-01', 0.875],
     [null, null, null],
   ],
@@ -101,6 +106,11 @@ test.each([
   expect((await storedRow(await workbookWith(value, format)))[0]).toBe(stored);
 });
 
+test('a time and two lengths lead to the time of a clock', async () => {
+  const [stored] = await storedRow(await workbookWith('=班次!D2+班次!C2+班次!C3', 'hh:mm'));
+  expect(stored).toMatch(/ hh:mm$/);
+});
+
 /** Whether "8:55" in the second column is a time hangs on what else is known of that column. */
 test.each<[CellValue[], string]>([
   [['', '17:30'], '0.371'],
@@ -161,7 +171,13 @@ test.each([
   [['58:12', '1:02:33'], '=RANK(A2,A2:A3,1)', '1'],
   [['58.42', '1:02.11'], '=RANK(A2,A2:A3,1)', '1'],
   [['9:02', '8:55:12'], '=MAX(A2:A3)', '9:02'],
+  [['0:20', '1:45:00'], '=A2+A3', '2:05'],
+  [['08:50', '001'], '=IF(A2>TIME(9,0,0),"迟到","准时")', '准时'],
+  [['28.50', '0:04:30'], '=A2*2', '57'],
+  [['22:25', '31:28'], '=LEFT(A2,2)&COUNT(A2:A3)', '220'],
   [['5:49', '10:00'], '=A2*10', '58:10'],
+  [['1002', '1003A'], '=MATCH(1002,A2:A3,0)', '1'],
+  [['2026-12-25', ''], '=NETWORKDAYS(DATE(2026,12,24),DATE(2026,12,25),A2:A3)+LEN(A2)', '6'],
   [['2016/1/5', ''], '=IF(A2<TODAY(),"逾期","进行中")', '逾期'],
   [['2026-12-01', ''], '=LEFT(A2,7)', '2026-12'],
   [['2026-12-01', ''], '=IF(A2="2026-12-01",YEAR(A2),"")', '2026'],
@@ -182,6 +198,15 @@ test('a date that a text quotes is still found under another format', async () =
   const asked = { name: 'b', columns: dates, rows: [['2026-12-01', '=VLOOKUP(A2,a!A:B,2,0)']] };
   const [, sheet] = await extractSheetRows(await makeWorkbook([days, asked]));
   expect(sheet!.rows[1]![1]).toBe('开会');
+});
+
+test('a key with a day is found on another sheet, where other formulas read the day too', async () => {
+  const columns = ['日期', '姓名', '键'].map((header) => ({ header }));
+  const hours = ['=A2&"-"&B2', '=MAX(A2:A2)'].map((key) => ['2026-12-01', '张三', key]);
+  const asked = [['2026-12-01', '张三', '=MATCH(A2&"-"&B2,a!C:C,0)']];
+  const sheets = [hours, asked].map((rows, at) => ({ name: 'ab'[at]!, columns, rows }));
+  const [, sheet] = await extractSheetRows(await makeWorkbook(sheets));
+  expect(sheet!.rows[1]![2]).toBe('2');
 });
 
 test.each([

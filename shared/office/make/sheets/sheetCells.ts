@@ -43,8 +43,8 @@ export function sheetCells(sheet: SheetContent, uses: ColumnUses): Cell[][] {
         `Row ${index + 2} of ${name} has ${row.length} cells for ${columns.length} columns.`,
       );
     }
-    return readings.map((column, at) =>
-      toCell(row[at] ?? null, column, `${name}!${columnLetters(at + 1)}${index + 2}`),
+    return readings.map((readingOf, at) =>
+      toCell(row[at] ?? null, readingOf(index), `${name}!${columnLetters(at + 1)}${index + 2}`),
     );
   });
   const headings = columns.map(({ header }, at): Cell => {

@@ -4,7 +4,7 @@ import type { Cell } from '../../cells/cell.ts';
 import { daysShown, showsNumbers, showsSeconds } from '../../cells/formatPlaces.ts';
 import { dateTyped } from '../../cells/typedDates.ts';
 import { CLOCK_TIME, type ColumnUses, columnUse, isCounted } from './columnUses.ts';
-import type { SheetContent } from './sheetCells.ts';
+import type { CellValue, SheetContent } from './sheetCells.ts';
 import { lookOfAmount, lookOfDate, lookOfTime } from './writtenLooks.ts';
 
 /** How the texts of a column are meant. */
@@ -15,7 +15,7 @@ export interface ColumnReading {
   /** As `numberTyped` and `dateTyped` take them. */
   readonly marks: string;
   readonly takesAmounts: boolean;
-  /** Whether "1.10" names something here. */
+  /** Whether "8" stays a text here, as it does among hours such as "7:30". */
   readonly keepsNumbers: boolean;
   /** Whether "09:00" stays a text here. */
   readonly keepsTimes: boolean;
@@ -27,17 +27,11 @@ const ISO_DATE = /^\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d)?)?$/;
 /** An order, a card or a telephone has such a number, however its column shows numbers. */
 const LONG_NUMBER = /^-?\d{12,}$|^\+\d{8,}$/;
 const CURRENCY = /[¥￥$€£]/;
-/** "12a" names something; beside "09:00" stand the settings of a sheet, such as "1.10". */
-const NO_AMOUNT = /^\d+(?:[a-z]|:\d\d)/i;
+const NO_AMOUNT = /^\d+:\d\d/;
 /** In each part of a format, such as `[Color10]` in `[Color10]#,##0`. */
 const BEFORE_DIGITS = /(?<=^|;)(?:"[^"]*"|\[[^\]]*]|\\.|[^;"\\[#0])*(?=[#0])/g;
 /** "58:12" and "58.85", where minutes come first. */
 const MINUTES = /^(\d+:\d\d)$|^(\d+\.\d+)$/;
-/**
- * As runners and swimmers write them beside "58:12" and "58.85"; "8:55:12" rather is the time at
- * which somebody came.
- */
-const WITH_SECONDS = /^[0-5]:\d\d:\d\d$|:\d\d\.\d+$/;
 
 /** The currency that all amounts have in common. */
 function findCurrency(texts: readonly string[]): string {
@@ -46,37 +40,48 @@ function findCurrency(texts: readonly string[]): string {
   return others.length === 0 ? sign.replace('¥', '¥￥') : '';
 }
 
+function readTexts(
+  format: string,
+  values: readonly (CellValue | undefined)[],
+  uses: ReadonlySet<number>,
+): ColumnReading {
+  const texts = values.filter(
+    (value): value is string => typeof value === 'string' && /^[^=']*\d/.test(value),
+  );
+  const use = Math.max(...uses);
+  const isText = use === columnUse.asText || use === columnUse.mustBeText;
+  const isOfNumbers = isCounted(uses);
+  const shown = typedMarks('', format);
+  const takesSeconds = !format || showsSeconds(format);
+  const minutes = takesSeconds && uses.has(columnUse.forLengths) ? 'm' : '';
+  // The format may leave the currency out. Only what is added up must have the same one.
+  const currency = use === columnUse.calculated ? '¥￥$€£' : findCurrency(texts);
+  return {
+    format,
+    shown,
+    marks:
+      shown +
+      (CURRENCY.test(shown) ? '' : currency) +
+      (isOfNumbers ? `-:${minutes}` : '') +
+      (format ? '' : '%'),
+    takesAmounts: format ? showsNumbers(format) : isOfNumbers && !minutes,
+    keepsNumbers: !format && texts.some((text) => NO_AMOUNT.test(text)),
+    keepsTimes: isText,
+    keepsDates: isText && !uses.has(columnUse.asNumber) && !uses.has(columnUse.counted),
+  };
+}
+
+/** For each column, how the text in a row is meant; the rows below the headings count from 0. */
 export function readColumns(
   { name, columns, rows }: SheetContent,
   uses: ColumnUses,
-): ColumnReading[] {
+): ((row: number) => ColumnReading)[] {
   return columns.map(({ format = '' }, at) => {
-    const texts = rows.flatMap((row) => {
-      const value = row[at];
-      return typeof value === 'string' && /^[^=']*\d/.test(value) ? value : [];
-    });
-    const { cells: own } = uses.get(name.toLowerCase())![at]!;
-    const use = Math.max(...own);
-    const isText = use === columnUse.asText || use === columnUse.mustBeText;
-    const isOfNumbers = isCounted(own);
-    const shown = typedMarks('', format);
-    const takesSeconds = !format || showsSeconds(format);
-    const minutes = takesSeconds && texts.some((text) => WITH_SECONDS.test(text)) ? 'm' : '';
-    // The format may leave the currency out. Only what is added up must have the same one.
-    const currency = use === columnUse.calculated ? '¥￥$€£' : findCurrency(texts);
-    return {
-      format,
-      shown,
-      marks:
-        shown +
-        (CURRENCY.test(shown) ? '' : currency) +
-        (isOfNumbers ? `-:${minutes}` : '') +
-        (format ? '' : '%'),
-      takesAmounts: format ? showsNumbers(format) : isOfNumbers && !minutes,
-      keepsNumbers: !format && texts.some((text) => NO_AMOUNT.test(text)),
-      keepsTimes: isText,
-      keepsDates: isText && !own.has(columnUse.asNumber),
-    };
+    const values = rows.map((row) => row[at]);
+    const { cells, each } = uses.get(name.toLowerCase())![at]!;
+    if (each) return (row) => readTexts(format, [values[row]], each[row + 1]!);
+    const reading = readTexts(format, values, cells);
+    return () => reading;
   });
 }
 
