@@ -231,8 +231,9 @@ export function findKinds(
       readings += 1 + cells.length;
       if (readings > MOST_READINGS) return undefined;
       for (const [index, cell] of cells.entries()) {
-        // Functions pass over the texts in a range.
-        const kind = cell.kind === 'text' ? 'none' : ofCell(cell, sheet, first.column - 1 + index);
+        // Functions pass over the texts in a range, and 0 may be the time of somebody who was off.
+        const isPlain = cell.kind === 'text' || cell.value === 0;
+        const kind = isPlain ? 'none' : ofCell(cell, sheet, first.column - 1 + index);
         found = joined(found, kind);
         if (!found) return undefined;
       }

@@ -58,13 +58,14 @@ const isFigure = (value: CellValue | undefined): value is string =>
 
 /** "0012" names something, and so does "1023" in a column that is compared with it. */
 const CODE = /^0\d+$/;
+const NO_CODE = /[:%.,¥￥$€£]|^\d{4}[-/年]\d/;
 const SHORT_TIME = /^(?:[01]?\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 const MOST_SETTINGS = 100;
 
 /**
- * Whether times, shares or days stand beside other figures. "58:12", "1:02.30" and "3:2" are results
- * of a race or a match, unless a code such as "0012" stands there too; "0" is that of somebody who
- * was off.
+ * Whether a code, times, shares or days stand beside other figures, so that each is read for itself.
+ * "58:12", "1:02.30" and "3:2" are results of a race or a match, and "0" is that of somebody who was
+ * off.
  */
 function holdsSettings(cells: Column['cells']): boolean {
   if (cells.length >= MOST_SETTINGS) return false;
@@ -72,9 +73,7 @@ function holdsSettings(cells: Column['cells']): boolean {
     .filter((value) => isFigure(value) || typeof value === 'number')
     .map(String)
     .filter((text) => text !== '0');
-  if (figures.some((text) => CODE.test(text))) {
-    return figures.some((text) => DAY.test(text) || /[:%.,¥￥$€£]/.test(text));
-  }
+  if (figures.some((text) => CODE.test(text))) return figures.length > 1;
   const forms = figures.map((text) => [SHORT_TIME, /%$/, DAY].findIndex((one) => one.test(text)));
   const isResult = (text: string, at: number) => forms[at] === -1 && /^\d+:\d/.test(text);
   return new Set(forms).size > 1 && !figures.some(isResult);
@@ -103,7 +102,7 @@ class Column {
   readonly heading: Column | undefined;
   /** From its heading on. */
   readonly cells: readonly (CellValue | undefined)[];
-  /** Where it holds settings, each of its cells is a column of its own. */
+  /** Where it holds settings, each of its cells as a column of its own. */
   readonly settings: readonly Column[] | undefined;
   readonly holdsDays: boolean;
   /** That of what is written in it. */
@@ -390,11 +389,14 @@ class Columns {
   #sourceOfColumn(column: Column): Source {
     if (!column.source) {
       column.source = column.own;
-      const rows = column.cells.flatMap((cell, row) =>
-        // What is looked up among settings and then compared is none of their codes.
-        column.settings && CODE.test(String(cell)) ? [] : row,
+      const { cells, settings } = column;
+      // "1023" in a list of codes is one; among "09:00" and "¥25" nobody calculates with a code.
+      const isList = !settings || !cells.some((cell) => isFigure(cell) && NO_CODE.test(cell));
+      if (settings && isList) readAlike(settings, columnUse.unknown);
+      const read = cells.flatMap((cell, row) =>
+        isList || !CODE.test(String(cell)) ? this.#sourceOfCell(column, row) : [],
       );
-      column.source = join(rows.map((row) => this.#sourceOfCell(column, row)));
+      column.source = join(read);
     }
     return column.source;
   }
