@@ -21,9 +21,10 @@ export function isReplaceable(formula: Element): boolean {
 const placeOf = (cell: Element) => parseCellRef(cell.getAttribute('r') ?? '');
 
 /** The formula of a cell, also where the first of those that it was filled into spells it out. */
-export function formulaOf(cell: Element): string {
-  const [formula] = childElements(cell, 'f');
-  if (!formula || formula.textContent || !isFilled(formula)) return formula?.textContent ?? '';
+export function formulaOf(cell: Element | undefined): string {
+  const [formula] = cell ? childElements(cell, 'f') : [];
+  if (!cell || !formula) return '';
+  if (formula.textContent || !isFilled(formula)) return formula.textContent ?? '';
   const id = formula.getAttribute('si');
   for (let row = cell.parentNode; row; row = row.previousSibling) {
     for (const other of childElements(row, 'c')) {

@@ -9,8 +9,8 @@ import { formulaOf } from './filledFormulas.ts';
 
 type Range = ReturnType<typeof parseCellRange>;
 
-/** A single letter, and what follows a number as in "8小时", is a unit. */
-const WORD = /(?<!\d ?)\p{L}{2}/u;
+/** A single letter, and what follows a number as in "8小时" and "16 hrs", is a unit. */
+const WORD = /(?<!\d ?[a-z]{0,9})\p{L}{2}/iu;
 /** Only inside a table a formula can name its own row. */
 const THIS_ROW = /\[#This Row]/i;
 
@@ -19,8 +19,8 @@ interface NewCell {
   readonly place: CellPlace;
   /** With plain references. */
   readonly formula: string;
-  /** That of the cell above. */
-  readonly above: string;
+  /** That of the cell above. Finding it may take a look at the whole column. */
+  readonly above: () => string;
 }
 
 /** The cells that a formula in this row reads, told from there. */
@@ -34,13 +34,13 @@ const readFrom = (row: number, formula: string) =>
 function goesOn({ place: [row], formula, above }: NewCell): boolean {
   if (THIS_ROW.test(formula)) return true;
   const read = readFrom(row, formula);
-  return read !== '' && read === readFrom(row - 1, above);
+  return read !== '' && read === readFrom(row - 1, above());
 }
 
 /** Whether the texts of a row name it a sum of those above. 数据汇总 beside a name is a task. */
 function isNamedSummary(cells: readonly NewCell[]): boolean {
   const texts = cells.map(({ cell }) => xmlText(cell));
-  const [label = '', ...others] = texts.filter((text) => WORD.test(text));
+  const [label = '', ...others] = texts.filter((text) => SUMMARY.test(text) || WORD.test(text));
   return (
     texts.some((text) => TOTAL.test(text)) ||
     (others.length === 0 && SUMMARY.test(label) && !cells.some(goesOn))
@@ -69,7 +69,7 @@ function sumsUp({ formula, above, place }: NewCell, table: Range, sheet: string)
     if (!isOfTable) return false;
     if (isOwnColumn) return !isOfRow || !isRunning;
     // Under another formula, `AVERAGE(B7:B9)` is the mean of the last three months.
-    return !isOfRow && (!above || (first.row <= top + 1 && !isRunning));
+    return !isOfRow && (!above() || (first.row <= top + 1 && !isRunning));
   });
 }
 
@@ -108,12 +108,12 @@ export function growTables(
         const [, column] = findCellPlace(cell.getAttribute('r') ?? '') ?? [row, 0];
         const isFilled = left <= column && column <= right && childElements(cell).length > 0;
         if (!isFilled) return [];
-        const above = findCellAbove(cell);
+        const [formula] = childElements(cell, 'f');
         return {
           cell,
           place: [row, column] as const,
-          formula: spellOutTables(formulaOf(cell), row, named),
-          above: above ? spellOutTables(formulaOf(above), row - 1, named) : '',
+          formula: spellOutTables(formula?.textContent ?? '', row, named),
+          above: () => spellOutTables(formulaOf(findCellAbove(cell)), row - 1, named),
         };
       });
       return (

@@ -4,7 +4,7 @@ import type { Expression } from '../../formulas/formulaSyntax.ts';
 
 /** They fail with a number, or read how it is stored instead of what is shown. */
 export const READS_TEXT =
-  /^(?:CONCAT(?:ENATE)?|DATEVALUE|EXACT|FIND|LEFT|LEN|MID|REPLACE|RIGHT|SEARCH|SUBSTITUTE|TEXT(?:AFTER|BEFORE|JOIN|SPLIT)|TIMEVALUE|TRIM)$/;
+  /^(?:CONCAT(?:ENATE)?|DATEVALUE|EXACT|FIND|LEFT|MID|REPLACE|RIGHT|SEARCH|SUBSTITUTE|TEXT(?:AFTER|BEFORE|JOIN|SPLIT)|TIMEVALUE|TRIM)$/;
 export const GIVES_TEXT =
   /^(?:CONCAT(?:ENATE)?|LEFT|LOWER|MID|REPLACE|RIGHT|SUBSTITUTE|TEXT\w*|TRIM|UPPER)$/;
 const READS_NUMBERS =

@@ -13,6 +13,17 @@ import {
   READS_TEXT,
 } from './columnReaders.ts';
 import type { CellValue, SheetContent } from './sheetCells.ts';
+import {
+  ANY_TIME,
+  CLOCK_TIME,
+  CODE,
+  holdsDays,
+  holdsLengths,
+  holdsSettings,
+  isFigure,
+  isRatio,
+  mayHoldHours,
+} from './writtenFigures.ts';
 
 /** Where formulas disagree about a column, the greatest counts: a wrong answer is worse than none. */
 export const columnUse = {
@@ -21,10 +32,10 @@ export const columnUse = {
   unknown: 0,
   /** As in `D2-C2`, where a text counts like the number or time that it shows. */
   calculated: 1,
-  /** As in `COUNT(C2:C9)`, which needs no more than that they are numbers. */
-  counted: 2,
   /** As in `TIMEVALUE(C2)`, which fails with a real time. */
-  asText: 3,
+  asText: 2,
+  /** As in `COUNT(C2:C9)`: a score such as "31:28" that is also read as text stays one. */
+  counted: 3,
   /** As in `C2>TIME(9,0,0)` and `SUM(C2:C9)`, which pass over texts. */
   asNumber: 4,
   /** As in `C2="09:00"`, which no real time ever is. */
@@ -48,48 +59,6 @@ export function isCounted(uses: ReadonlySet<number>): boolean {
   return use === columnUse.calculated || use === columnUse.counted || use === columnUse.asNumber;
 }
 
-export const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
-const ANY_TIME = /^\d{1,4}:[0-5]\d(?::[0-5]\d)?(?:\.\d+)?$/;
-/** "3:2" and "1:100" */
-const isRatio = (text: string) => /^\d+:\d+$/.test(text) && !ANY_TIME.test(text);
-const DAY = /^\d{4}[-/年]\d/;
-const isFigure = (value: CellValue | undefined): value is string =>
-  typeof value === 'string' && /^[-+]?[¥￥$€£]?[\d０-９]/.test(value);
-
-/** "0012" names something, and so does "1023" in a column that is compared with it. */
-const CODE = /^0\d+$/;
-const NO_CODE = /[:%.,¥￥$€£]|^\d{4}[-/年]\d/;
-const SHORT_TIME = /^(?:[01]?\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
-const MOST_SETTINGS = 100;
-
-/**
- * Whether a code, times, shares or days stand beside other figures, so that each is read for itself.
- * "58:12", "1:02.30" and "3:2" are results of a race or a match, and "0" is that of somebody who was
- * off.
- */
-function holdsSettings(cells: Column['cells']): boolean {
-  if (cells.length >= MOST_SETTINGS) return false;
-  const figures = cells
-    .filter((value) => isFigure(value) || typeof value === 'number')
-    .map(String)
-    .filter((text) => text !== '0');
-  if (figures.some((text) => CODE.test(text))) return figures.length > 1;
-  const forms = figures.map((text) => [SHORT_TIME, /%$/, DAY].findIndex((one) => one.test(text)));
-  const isResult = (text: string, at: number) => forms[at] === -1 && /^\d+:\d/.test(text);
-  return new Set(forms).size > 1 && !figures.some(isResult);
-}
-
-/**
- * Whether runners and swimmers would write "58:12" and "58.85" there. "8:55:12" rather is the time
- * at which somebody came, and "1:45:00" beside "0:20" that of a show with its break.
- */
-function holdsLengths(cells: Column['cells']): boolean {
-  const has = (form: RegExp) =>
-    cells.some((value) => typeof value === 'string' && form.test(value));
-  const hasLong = has(/^[0-5]:\d\d:\d\d$/);
-  return has(/:\d\d\.\d+$/) || (hasLong && (!has(/^0:\d\d$/) || has(/^(?:2[4-9]|[3-5]\d):\d\d$/)));
-}
-
 /** Columns that are compared with each other are read alike. */
 interface Alike {
   readonly columns: Column[];
@@ -103,7 +72,7 @@ class Column {
   /** From its heading on. */
   readonly cells: readonly (CellValue | undefined)[];
   /** Where it holds settings, each of its cells as a column of its own. */
-  readonly settings: readonly Column[] | undefined;
+  settings: readonly Column[] | undefined;
   readonly holdsDays: boolean;
   /** That of what is written in it. */
   readonly own: Source;
@@ -123,7 +92,7 @@ class Column {
       !format && holdsSettings(written)
         ? cells.map((cell) => new Column(sheet, ['', cell]))
         : undefined;
-    this.holdsDays = showsDay(format) || written.some((value) => DAY.test(String(value)));
+    this.holdsDays = showsDay(format) || holdsDays(written);
     // Beside a number, "1002" is found as a number only.
     const hasNumbers = cells.some((value) => typeof value === 'number');
     const ownUse = hasNumbers ? columnUse.calculated : columnUse.unknown;
@@ -211,9 +180,12 @@ function startOf(condition: Expression | undefined): string {
   return condition?.kind === 'value' ? String(condition.value) : '';
 }
 
+const isJoined = (expression: Expression | undefined) =>
+  expression?.kind === 'operation' && expression.operator === '&';
+
 /** Of `A2&"-"` that is A2. */
 function lastPiece(text: Expression): Expression {
-  if (text.kind !== 'operation' || text.operator !== '&') return text;
+  if (text.kind !== 'operation' || !isJoined(text)) return text;
   const isSign =
     text.right.kind === 'value' && /^[^\p{L}\p{N}\s()（）]*$/u.test(`${text.right.value}`);
   return isSign ? lastPiece(text.left) : text.right;
@@ -221,8 +193,9 @@ function lastPiece(text: Expression): Expression {
 
 class Columns {
   readonly #sheets: ReadonlyMap<string, readonly Column[]>;
-  /** One of those whose days stand in keys. */
-  #daysInKeys: Column | undefined;
+  /** Those whose days stand in keys, each with what else is known of them. */
+  readonly #daysInKeys: [Column, use: number][] = [];
+  #seeksKeys = false;
 
   constructor(sheets: readonly SheetContent[]) {
     this.#sheets = new Map(
@@ -254,6 +227,9 @@ class Columns {
     for (const { sheet, cells } of Array.from(this.#sheets.values()).flat()) {
       for (const cell of cells) ifKnown(() => this.#visit(parseCell(cell), sheet));
     }
+    const [[first] = []] = this.#daysInKeys;
+    if (!first || !this.#seeksKeys) return;
+    for (const [column, use] of this.#daysInKeys) readAlike([first, column], use);
   }
 
   #visit(expression: Expression | undefined, sheet: string, isCondition = false): void {
@@ -292,7 +268,19 @@ class Columns {
     for (const one of expressions) {
       for (const { alike } of this.#sourceOf(one, sheet).columns) alike.uses.add(use);
       const isTotal = use === columnUse.asNumber || use === columnUse.counted;
-      if (isTotal && one?.kind === 'reference') this.#keepHeadings(one, sheet);
+      if (!isTotal || one?.kind !== 'reference') continue;
+      this.#keepHeadings(one, sheet);
+      if (one.first.row < one.last.row) this.#joinSettings(one, sheet);
+    }
+  }
+
+  /** What a formula adds up are no settings. */
+  #joinSettings(one: Reference, own: string): void {
+    for (const column of this.#columnsOf(one, own)) {
+      const { settings, cells } = column;
+      if (!settings || !mayHoldHours(cells)) continue;
+      readAlike([column, ...settings], columnUse.unknown);
+      column.settings = undefined;
     }
   }
 
@@ -305,21 +293,24 @@ class Columns {
     }
   }
 
-  /** A key such as `A2&"-"&B2` is found on another sheet only if the days in both are read alike. */
+  /**
+   * A key such as `A2&"-"&B2` is found on another sheet only if the days in both are read alike. A
+   * period such as `B2&"~"&C2` is none.
+   */
   #readKey(pieces: readonly Expression[], own: string): void {
     const references = pieces.filter((one) => one.kind === 'reference');
-    if (references.length < pieces.length) return;
-    for (const one of references) {
-      const { use } = this.#sourceOf(one, own);
-      for (const column of this.#columnsOf(one, own)) {
-        if (!column.holdsDays) continue;
-        this.#daysInKeys ??= column;
-        readAlike([this.#daysInKeys, column], use);
-      }
+    const days = references.map((one) =>
+      this.#columnsOf(one, own).filter(({ holdsDays }) => holdsDays),
+    );
+    if (references.length < pieces.length || days.every(({ length }) => length > 0)) return;
+    for (const [at, columns] of days.entries()) {
+      const { use } = this.#sourceOf(references[at], own);
+      for (const column of columns) this.#daysInKeys.push([column, use]);
     }
   }
 
   #compare(operator: string, sides: Expressions, sheet: string): void {
+    this.#seeksKeys ||= sides.some(isJoined);
     const sources = sides.map((one) => this.#sourceOf(one, sheet));
     const isOrder = /^[<>]=?$/.test(operator) && sources.every(({ columns }) => columns.size > 0);
     const { columns, use } = join(sources);
@@ -329,6 +320,7 @@ class Columns {
   /** A condition finds numbers by their texts too, but puts only numbers in order. */
   #choose(range: Expression | undefined, condition: Expression | undefined, sheet: string): void {
     const isOrder = /^[<>](?!>)/.test(startOf(condition));
+    this.#seeksKeys ||= !isOrder && isJoined(condition);
     if (isOrder) this.#read(columnUse.asNumber, [range], sheet);
     else if (condition?.kind !== 'value') {
       const sources = [range, condition].map((one) => this.#sourceOf(one, sheet));
@@ -389,12 +381,9 @@ class Columns {
   #sourceOfColumn(column: Column): Source {
     if (!column.source) {
       column.source = column.own;
-      const { cells, settings } = column;
-      // "1023" in a list of codes is one; among "09:00" and "¥25" nobody calculates with a code.
-      const isList = !settings || !cells.some((cell) => isFigure(cell) && NO_CODE.test(cell));
-      if (settings && isList) readAlike(settings, columnUse.unknown);
-      const read = cells.flatMap((cell, row) =>
-        isList || !CODE.test(String(cell)) ? this.#sourceOfCell(column, row) : [],
+      const read = column.cells.flatMap((cell, row) =>
+        // What is looked up among settings to calculate with it is none of their codes.
+        column.settings && CODE.test(String(cell)) ? [] : this.#sourceOfCell(column, row),
       );
       column.source = join(read);
     }

@@ -3,8 +3,9 @@ import { numberTyped, typedMarks } from '../../cells/amounts.ts';
 import type { Cell } from '../../cells/cell.ts';
 import { daysShown, showsNumbers, showsSeconds } from '../../cells/formatPlaces.ts';
 import { dateTyped } from '../../cells/typedDates.ts';
-import { CLOCK_TIME, type ColumnUses, columnUse, isCounted } from './columnUses.ts';
+import { type ColumnUses, columnUse, isCounted } from './columnUses.ts';
 import type { CellValue, SheetContent } from './sheetCells.ts';
+import { CLOCK_TIME, mayHoldMinutes } from './writtenFigures.ts';
 import { lookOfAmount, lookOfDate, lookOfTime } from './writtenLooks.ts';
 
 /** How the texts of a column are meant. */
@@ -53,7 +54,8 @@ function readTexts(
   const isOfNumbers = isCounted(uses);
   const shown = typedMarks('', format);
   const takesSeconds = !format || showsSeconds(format);
-  const minutes = takesSeconds && uses.has(columnUse.forLengths) ? 'm' : '';
+  const isOfLengths = uses.has(columnUse.forLengths) && mayHoldMinutes(texts);
+  const minutes = takesSeconds && isOfLengths ? 'm' : '';
   // The format may leave the currency out. Only what is added up must have the same one.
   const currency = use === columnUse.calculated ? '¥￥$€£' : findCurrency(texts);
   return {
@@ -66,7 +68,7 @@ function readTexts(
       (format ? '' : '%'),
     takesAmounts: format ? showsNumbers(format) : isOfNumbers && !minutes,
     keepsNumbers: !format && texts.some((text) => NO_AMOUNT.test(text)),
-    keepsTimes: isText,
+    keepsTimes: isText || (use === columnUse.counted && uses.has(columnUse.asText)),
     keepsDates: isText && !uses.has(columnUse.asNumber) && !uses.has(columnUse.counted),
   };
 }
