@@ -274,6 +274,8 @@ export interface ToolSource {
     workingDir: string,
     sessionId?: string,
   ): Promise<CallInspection>;
+  /** Whether a call with this input would run at all. Servers of others cannot tell. */
+  accepts?(name: string, input: JsonObject): boolean;
   /** `name` is the full listed name. */
   call(name: string, input: JsonObject, context: ToolCallContext): Promise<ToolOutcome>;
   readResource?(uri: string): Promise<JsonObject>;

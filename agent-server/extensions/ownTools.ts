@@ -43,15 +43,20 @@ export function ownTool<T>(
 }
 
 /** An argument that the tool would pass over could make the user believe in another call. */
-function readInput<T>(record: z.ZodType<T>, input: unknown): T {
+function checkInput<T>(record: z.ZodType<T>, input: unknown): z.ZodSafeParseResult<T> {
   const exact =
     record instanceof z.ZodObject ? (record.strict() as z.ZodType as z.ZodType<T>) : record;
   const read = exact.safeParse(input);
-  if (read.success) return read.data;
+  if (read.success) return read;
   // Many models write null for what they leave out.
   const given = Object.entries(isObject(input) ? input : {}).filter(([, value]) => value !== null);
-  const { success: fits, data } = exact.safeParse(Object.fromEntries(given));
-  if (!fits) throw new Error(z.prettifyError(read.error));
+  const readWithout = exact.safeParse(Object.fromEntries(given));
+  return readWithout.success ? readWithout : read;
+}
+
+function readInput<T>(record: z.ZodType<T>, input: unknown): T {
+  const { success: fits, data, error } = checkInput(record, input);
+  if (!fits) throw new Error(z.prettifyError(error));
   return data;
 }
 
@@ -89,6 +94,10 @@ export function ownToolSource(
     tools: () => definitions,
     inspect: async (name, input, workingDir, sessionId) =>
       (await byName.get(name)?.inspect(input, workingDir, sessionId)) ?? {},
+    accepts(name, input) {
+      const tool = byName.get(name);
+      return !tool || checkInput(tool.input, input).success;
+    },
     async call(name, input, context) {
       const tool = byName.get(name);
       if (!tool) return failure(`There is no tool ${name}.`);

@@ -156,16 +156,18 @@ test('calls of a sub-recipe run side by side, or one after another when it says 
   expect(await runs(true)).toBe('1122');
 });
 
-test('a result in the wrong form goes back to the model, the right one to the window', async () => {
+test('a result in the wrong form goes back to the model, but not for ever, the right one to the window', async () => {
   const schema = { type: 'object', properties: { sum: { type: 'number' } }, required: ['sum'] };
-  const { requests, told, answer } = await runRecipe(
-    { ...parent, response: { json_schema: schema }, settings: { temperature: 0.2 } },
-    ({ messages }) => [use('recipe__final_output', { sum: messages.length > 1 ? 2 : 'two' })],
-  );
+  const recipe = { ...parent, response: { json_schema: schema }, settings: { temperature: 0.2 } };
+  const { requests, told, answer } = await runRecipe(recipe, ({ messages }) => [
+    use('recipe__final_output', { sum: messages.length > 1 ? 2 : 'two' }),
+  ]);
   expect(requests).toHaveLength(2);
   expect(requests[0]).toMatchObject({ temperature: 0.2, tools: [{}, {}, { inputSchema: schema }] });
   expect(answer).toBe('```json\n{\n  "sum": 2\n}\n```');
   expect(JSON.stringify(told).split(JSON.stringify(answer))).toHaveLength(2);
+  const vain = await runRecipe(recipe, () => [use('recipe__final_output', { sum: 'two' })]);
+  expect(vain.requests).toHaveLength(10);
 });
 
 test.each([

@@ -82,15 +82,13 @@ export function openRecipeTools(record: ExtensionRecord): ToolSource {
   const starters = ownToolSource(SUB_RECIPES, parts.map(subRecipeTool));
   if (!schema) return starters;
   const result = openResultTool(schema);
+  const isStarter = (name: string) => starters.tools().some((tool) => tool.name === name);
+  const sourceOf = (name: string) => (isStarter(name) ? starters : result);
   return {
     ...starters,
     tools: () => [...starters.tools(), ...result.tools()],
     instructions: async (workingDir) => (await result.instructions?.(workingDir)) ?? '',
-    call: (name, input, context) =>
-      (starters.tools().some((tool) => tool.name === name) ? starters : result).call(
-        name,
-        input,
-        context,
-      ),
+    accepts: (name, input) => sourceOf(name).accepts?.(name, input) ?? true,
+    call: (name, input, context) => sourceOf(name).call(name, input, context),
   };
 }

@@ -38,6 +38,7 @@ export function openResultTool(schema: unknown): ToolSource {
     tools: () => [tool],
     instructions: async () =>
       `When the task is done, hand in its result with ${FINAL_OUTPUT}; do not write it as a text.`,
+    accepts: (_name, input) => check.safeParse(input).success,
     async call(_name, input) {
       const { success: fits, error } = check.safeParse(input);
       return fits ? success(text('The result was handed in.')) : failure(z.prettifyError(error));

@@ -62,7 +62,13 @@ async function openChat(answers: Record<string, Answer[]>, mode: SessionMode, se
   };
   const sessions = testSessions(
     opened,
-    { providers, openExtension: async ({ name }) => (name === 'summon' ? openSummon() : files) },
+    {
+      providers,
+      openExtension: ({ name }) =>
+        name === 'late'
+          ? new Promise(() => {})
+          : Promise.resolve(name === 'summon' ? openSummon() : files),
+    },
     { NIMBREL_MODE: mode, ...settings },
   );
   const client = testClient({
@@ -243,6 +249,22 @@ test('a sub-agent that falls silent has said its result before, and that it may 
   expect(resultsIn(chat.requests['parent'])).toEqual([
     expect.stringMatching(/^completed Written\n\n模型没有再说什么/),
   ]);
+});
+
+test.each([
+  ['an argument of the wrong type', change({ command: 5 }), 'failed: 达到了'],
+  ['an argument too many', change({ path: 'a' }), 'failed: 达到了'],
+  ['an empty result', use('recipe__final_output', { summary: null }), 'failed: 达到了'],
+  ['a call that its user refuses', change(), 'completed done'],
+])('ten answers with %s end the work only when none could run', async (_, call, end) => {
+  const starting: Answer = async () => {
+    void chat.sessions.addExtension(chat.id, { type: 'platform', name: 'late' });
+    return [delegate('a')];
+  };
+  const answers = { parent: [starting], a: Array.from({ length: 11 }, () => [call]) };
+  const chat = await openChat(answers, 'approve');
+  await chat.prompt();
+  expect(resultsIn(chat.requests['parent'])).toEqual([expect.stringContaining(end)]);
 });
 
 test('only its own parent lets a sub-agent go on, and only once at a time', async () => {

@@ -312,14 +312,15 @@ function isVain(
   results: Message,
 ): boolean {
   if (brokenInput !== undefined) return true;
-  const tool = extensions.findTool(name)?.tool;
+  const found = extensions.findTool(name);
   // It may belong to an extension that still starts.
-  if (!tool) return extensions.starting().length === 0;
-  const required = tool.inputSchema['required'];
-  const isLacking = Array.isArray(required) && required.some((key) => !(key in input));
+  if (!found) return extensions.starting().length === 0;
   const hasFailed = (part: MessagePart) =>
     part.type === 'tool_result' && part.callId === id && part.failed;
-  return isLacking && results.parts.some(hasFailed);
+  if (!results.parts.some(hasFailed)) return false;
+  const required = found.tool.inputSchema['required'];
+  const isLacking = Array.isArray(required) && required.some((key) => !(key in input));
+  return isLacking || found.source.accepts?.(name, input) === false;
 }
 
 async function runRequests(
