@@ -58,6 +58,15 @@ export class BorrowedTools extends SessionExtensions {
 
   override async followBriefly(): Promise<void> {}
 
+  override starting(): string[] {
+    return this.#lender.starting();
+  }
+
+  /** The parent has told of them. */
+  override takeMissing(): string[] {
+    return [];
+  }
+
   override tools() {
     const lent = this.#lender.tools().filter(({ name }) => this.#isLent(name));
     return [...lent, ...this.#result.tools()];
