@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import type { JsonObject, ModelEvent, ModelRequest } from '../contracts.ts';
+import { openDeveloper } from '../extensions/developer/developer.ts';
 import { ownTool, ownToolSource, success, text } from '../extensions/ownTools.ts';
 import { textOf } from '../sessions/messages.ts';
 import { openTestStore, testClient, testSessions } from '../sessions/testSessions.ts';
@@ -51,6 +52,7 @@ const use = (name: string, input: JsonObject): ModelEvent => ({
 async function runRecipe(
   recipe: Recipe,
   answer: (request: ModelRequest) => ModelEvent[] | Promise<ModelEvent[]>,
+  extension = 'files',
 ) {
   const requests: ModelRequest[] = [];
   async function* stream(request: ModelRequest): AsyncIterable<ModelEvent> {
@@ -70,17 +72,17 @@ async function runRecipe(
   };
   const sessions = testSessions(opened, {
     providers,
-    openExtension: async (record) =>
-      record.name === 'recipe' ? openRecipeTools(record) : source('files', 'read', 'write'),
+    openExtension: async (record) => {
+      if (record.name === 'recipe') return openRecipeTools(record);
+      return record.name === 'files' ? source('files', 'read', 'write') : openDeveloper(60);
+    },
   });
   const told: unknown[] = [];
   const client = testClient({ notify: (_method, params) => told.push(params) });
   const prepared = await prepareRecipe(recipe, {}, folder);
-  const files = { type: 'builtin', name: 'files' };
-  const { session } = await sessions.create(client, root, 'user', [files], {
-    recipe: prepared,
-    mode: 'auto',
-  });
+  const records = [{ type: 'builtin', name: extension }];
+  const values = { recipe: prepared, mode: 'auto' } as const;
+  const { session } = await sessions.create(client, root, 'user', records, values);
   await sessions.prompt(client, session.id, [{ type: 'text', text: 'Go' }]);
   return { requests, told, answer: textOf(store.messages(session.id).at(-1)!) };
 }
@@ -110,6 +112,29 @@ test('a sub-recipe is a tool that works with its own instructions, tools and mod
   });
   expect(child?.system).toContain(`Count chairs of 3 in ${folder}, slowly`);
   expect(child?.tools.map(({ name }) => name)).toEqual(['files__read', 'recipe__final_output']);
+});
+
+test('the parent hears that an answer was cut, though the checks of the sub-recipe have passed', async () => {
+  const retry = { max_retries: 0, checks: [{ type: 'shell', command: 'true' }] };
+  const report = { title: 'Report', description: '', prompt: 'Report all', retry };
+  writeFileSync(join(folder, 'report.yaml'), JSON.stringify(report));
+  const part = { name: 'report', path: './report.yaml' };
+  const { requests } = await runRecipe(
+    { ...parent, sub_recipes: [part] },
+    ({ messages }) => {
+      if (messages.length > 1) return [{ type: 'text', text: 'ok' }];
+      if (!JSON.stringify(messages).includes('Report all')) return [use('subrecipe__report', {})];
+      return [
+        { type: 'text', text: 'Half' },
+        { type: 'end', reason: 'length' },
+      ];
+    },
+    'developer',
+  );
+  const [result] = requests.at(-1)?.messages.at(-1)?.parts ?? [];
+  expect(result?.type === 'tool_result' && result.parts).toMatchObject([
+    { text: expect.stringMatching(/completed Half\n\n模型达到了输出上限，结果不完整。$/) },
+  ]);
 });
 
 test('parameters of a sub-recipe have names in any script, and fields that each provider takes', async () => {

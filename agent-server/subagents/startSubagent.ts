@@ -92,7 +92,9 @@ async function work(
   const messages = parent.store.messages(child.id);
   const last = messages.findLast(({ metadata }) => metadata.agentVisible);
   const text = last?.role === 'assistant' ? textOf(last).trim() : '';
-  if (text) return { failed: false, text };
+  // Checks may have passed all the same.
+  const isCut = last?.metadata.outputTokenLimitKind === 'partial';
+  if (text) return { failed: false, text: isCut ? `${text}\n\n${failures.max_tokens}` : text };
   const words = lastWords(messages);
   return words
     ? { failed: false, text: `${words}\n\n${NO_MORE_SAID}` }

@@ -98,6 +98,8 @@ export const english: Readonly<Record<string, string>> = {
   '模型服务的内容审核中断了这个回答，它没有写完。可以修改消息后重新发送。':
     'The provider’s content filter ended this answer before it was complete. You can edit the message and send it again.',
   '模型达到了输出上限，没有给出回答。': 'The model reached its output limit without an answer.',
+  '{0}模型达到了输出上限，结果不完整。':
+    '{0}The model reached its output limit; the result is incomplete.',
   '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。':
     'The earlier conversation was summarised. The model goes on from the summary; the original can still be read.',
   '对话还很短，不需要整理。': 'The chat is still short and needs no summary.',

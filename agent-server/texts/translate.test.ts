@@ -17,6 +17,10 @@ test.each([
     '模型服务返回错误（429）：slow\ndown 约 3 分钟后可以再试。',
     'The provider returned an error (429): slow\ndown Try again in about 3 minutes.',
   ],
+  [
+    'Subagent 7 completed 一半\n\n模型达到了输出上限，结果不完整。',
+    'Subagent 7 completed 一半\n\nThe model reached its output limit; the result is incomplete.',
+  ],
   ['模型服务要求稍后再问，12 秒后自动继续…', 'The provider asks to wait; going on in 12 s…'],
   ['用户写的：模型拒绝了这个请求。', '用户写的：模型拒绝了这个请求。'],
 ])('%s', (text, words) => {
