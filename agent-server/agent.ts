@@ -133,7 +133,7 @@ export async function openAgent(root: string, { maySchedule = false } = {}): Pro
     ...sourceMethods,
     ...commandMethods(config, store, recipeCommands),
     ...recipeMethods(library, recipeCommands, jobs, config, followJobs),
-    ...scheduleMethods(jobs, runner, store, config, followJobs),
+    ...scheduleMethods(jobs, runner, config, followJobs),
     ...dictation.methods,
     ...liveVoice.methods,
     ...absentFeatures,

@@ -226,6 +226,9 @@ test('a scheduled run that is cut off tells it in its own words alone', async ()
   await server.cleanup();
 
   const window = await openWindow(await start('scheduled'));
+  const runs = { scheduleId: 'long', limit: 1 };
+  const { sessions } = await window.nimbrel.schedulesSessionsList_unstable(runs);
+  expect(sessions).toMatchObject([{ _meta: { hasFailed: true } }]);
   const [run] = await window.list();
   await window.load(run!.sessionId, work);
   const notices = window.messages.flatMap(({ content }) =>

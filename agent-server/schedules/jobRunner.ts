@@ -106,6 +106,12 @@ export class JobRunner {
     for (const window of windows) window.notify(SCHEDULED_RUNS, { sessionIds });
   }
 
+  /** The sessions of a job's runs, the latest first. */
+  listRuns(jobId: string, limit: number) {
+    const runs = this.#store.runsOfJob(jobId, limit);
+    return runs.map((run) => ({ ...run, isCutOff: this.#sessions.isCutOff(run.id) }));
+  }
+
   /**
    * Resolves when the run has ended; fails with the reason when it could not do its work. The job's
    * payer pays for a run `atItsTime`, and whoever asks for any other one.
@@ -141,19 +147,22 @@ export class JobRunner {
     }, WATCH_STEP_MS);
     // A run by hand says nothing of the payer, but what it completes is no longer unfinished.
     let isUnpaid = payer === undefined ? undefined : false;
+    let hasFailed = true;
     try {
       const parts = [{ type: 'text' as const, text: recipe ? promptOf(recipe) : '' }];
       const prompt = userMessage(parts, { foreign: true });
       const reason = await this.#sessions.answer(absentUser(), id, prompt, payer);
       if (reason === 'cancelled') {
         // Whoever looks for the result decides whether to run the task again.
-        this.#sessions.tell(id, this.#isClosed ? CUT_OFF : '任务已停止。');
+        hasFailed = this.#isClosed && record.isWanted();
+        this.#sessions.tell(id, hasFailed ? CUT_OFF : '任务已停止。');
         return { status: 'cancelled', sessionId: id };
       }
       if (reason !== 'end_turn' || !this.#store.messages(id).some(isWork)) {
         throw new BrokenTurnError(UNFINISHED);
       }
       isUnpaid = false;
+      hasFailed = false;
       return { status: 'completed', sessionId: id };
     } catch (error) {
       if (error instanceof BrokenTurnError && error.cause instanceof AbsentPayerError) {
@@ -161,10 +170,10 @@ export class JobRunner {
       }
       // A broken turn has told it already.
       if (!(error instanceof BrokenTurnError)) this.#sessions.tell(id, messageOf(error));
-      this.#store.noteFailed(id);
       throw error;
     } finally {
       clearInterval(watch);
+      this.#store.noteRunEnd(id, hasFailed);
       if (isUnpaid !== undefined) this.#jobs.noteUnpaid(job.id, isUnpaid);
       // Whoever goes on by hand is asked as in any other chat.
       this.#store.update(id, { mode: await this.#sessions.startingMode() });
@@ -186,7 +195,7 @@ export class JobRunner {
       // The list of runs is where the user looks for what went wrong.
       const { session } = await create([], {});
       this.#sessions.tell(session.id, messageOf(error));
-      this.#store.noteFailed(session.id);
+      this.#store.noteRunEnd(session.id, true);
       // The sidebar shows it as one that has just ended.
       this.#beginRun(session.id);
       this.#endRun(session.id);

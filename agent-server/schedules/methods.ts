@@ -2,7 +2,6 @@ import { z } from 'zod';
 import type { ConfigStore, MethodTable } from '../contracts.ts';
 import { recipeRecord, unattendedValues } from '../recipes/recipe.ts';
 import { isoTime, toSessionInfo } from '../sessions/sessionInfo.ts';
-import type { SessionStore } from '../sessions/sessionStore.ts';
 import { readPayer } from '../turn/onePayer.ts';
 import type { JobRunner } from './jobRunner.ts';
 import type { Job, JobStore } from './jobStore.ts';
@@ -39,7 +38,6 @@ function toRecord(jobs: JobStore, job: Job) {
 export function scheduleMethods(
   jobs: JobStore,
   runner: JobRunner,
-  store: SessionStore,
   config: ConfigStore,
   changed: () => void,
 ): MethodTable {
@@ -55,7 +53,7 @@ export function scheduleMethods(
     async 'schedules/sessions/list'(params) {
       const record = ofSchedule.extend({ limit: z.int().min(0) });
       const { scheduleId, limit } = record.parse(params);
-      return { sessions: store.runsOfJob(scheduleId, limit).map(toSessionInfo) };
+      return { sessions: runner.listRuns(scheduleId, limit).map(toSessionInfo) };
     },
 
     async 'schedules/create'(params) {

@@ -31,6 +31,11 @@ async function runsOf({ nimbrel }: Pick<AgentWindow, 'nimbrel'>) {
   return sessions;
 }
 
+/** Which of them the list tells to be unfinished, the latest first. */
+async function failuresOf(window: Pick<AgentWindow, 'nimbrel'>) {
+  return (await runsOf(window)).map(({ _meta }) => _meta?.['hasFailed'] === true);
+}
+
 test('each time runs once, whichever servers are open, and the runs go on when one dies', async () => {
   const first = await openWindow();
   const begin = Date.now();
@@ -73,8 +78,17 @@ test('a run is stopped from another server, and one whose server dies is over', 
   expect(first.window.scheduledRuns).toEqual([]);
 
   const lost = first.nimbrel.schedulesRunNow_unstable({ scheduleId }).catch(() => undefined);
-  await expect.poll(() => runsOf(second)).toHaveLength(2);
+  await expect.poll(isRunning).toBe(true);
+  // What breaks off here is talk about the run, not the run itself.
+  void first.window.prompt(run!.sessionId, endless.prompt).catch(() => {});
+  await expect.poll(() => first.window.runId).toBeTruthy();
+  expect(await failuresOf(second)).toEqual([false, false]);
   await Promise.all([first.server.kill(), lost]);
+  expect(await failuresOf(second)).toEqual([true, false]);
+  // Whoever reads it has not finished it.
+  const [cutOff] = await runsOf(second);
+  await second.window.load(cutOff!.sessionId, cutOff!.cwd);
+  expect(await failuresOf(second)).toEqual([true, false]);
   const { jobs } = await second.nimbrel.schedulesList_unstable({});
   expect(jobs).toMatchObject([{ currentlyRunning: false }]);
   const again = second.nimbrel.schedulesRunNow_unstable({ scheduleId });
@@ -238,14 +252,13 @@ test('a run that has worked without a word is done; one without anything has fai
   const job = { ...recipe, settings: { nimbrel_provider: 'ollama', nimbrel_model: 'one' } };
   await nimbrel.schedulesCreate_unstable({ id: scheduleId, recipe: job, cron: never });
   const run = () => nimbrel.schedulesRunNow_unstable({ scheduleId });
-  const marks = async () => (await runsOf({ nimbrel })).map(({ _meta }) => _meta?.['hasFailed']);
 
   expect(await run()).toMatchObject({ status: 'completed' });
   await expect(run()).rejects.toThrow('任务没有做完');
-  expect(await marks()).toEqual([true, undefined]);
+  expect(await failuresOf(window)).toEqual([true, false]);
   // What is said afterwards is no matter of the run.
   for (const { sessionId } of await runsOf({ nimbrel })) await window.prompt(sessionId, 'Go on');
-  expect(await marks()).toEqual([undefined, undefined]);
+  expect(await failuresOf(window)).toEqual([false, false]);
   model.close();
 });
 

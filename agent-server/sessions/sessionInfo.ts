@@ -1,10 +1,16 @@
-import type { SessionSummary } from './sessionStore.ts';
+import type { Session, SessionSummary } from './sessionStore.ts';
 
 export const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
+
+/** Whether it is the run of a scheduled job that goes on or was cut off, not what was said in it later. */
+export const isOpenRun = ({ type, extensionData }: Session) =>
+  type === 'scheduled' && extensionData['failedAt'] === undefined;
 
 /** A session as lists and windows know it. */
 export function toSessionInfo(session: SessionSummary & { isCutOff?: boolean }) {
   const { archivedAt, projectId, lastMessage, isCutOff, extensionData } = session;
+  const hasFailed =
+    extensionData['failedAt'] === session.updatedAt || (isCutOff && isOpenRun(session));
   return {
     sessionId: session.id,
     cwd: session.workingDir,
@@ -21,7 +27,7 @@ export function toSessionInfo(session: SessionSummary & { isCutOff?: boolean }) 
       ...(archivedAt !== undefined && { archivedAt: isoTime(archivedAt) }),
       ...(projectId !== undefined && { projectId }),
       ...(isCutOff && { isCutOff }),
-      ...(extensionData['failedAt'] === session.updatedAt && { hasFailed: true }),
+      ...(hasFailed && { hasFailed }),
       ...(lastMessage && {
         lastMessageAt: isoTime(lastMessage.created * 1000),
         lastMessageSnippet: lastMessage.snippet,

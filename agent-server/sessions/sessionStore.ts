@@ -270,10 +270,12 @@ export class SessionStore {
     return rows.map((row) => this.#toSummary(row));
   }
 
-  /** The run of a scheduled job counts as failed until somebody goes on with it. */
-  noteFailed(id: string): void {
+  /** The run of a scheduled job is over. A failed one counts as such until somebody goes on with it. */
+  noteRunEnd(id: string, hasFailed: boolean): void {
     this.#database.run(
-      "UPDATE sessions SET extension_data = json_set(extension_data, '$.failedAt', updated_at) WHERE id = ?",
+      `UPDATE sessions SET extension_data =
+        json_set(extension_data, '$.failedAt', iif(?, updated_at, 0)) WHERE id = ?`,
+      Number(hasFailed),
       id,
     );
   }

@@ -28,6 +28,7 @@ import { LiveSession } from './liveSession.ts';
 import { type Locks, runLock } from './locks.ts';
 import type { Message, MessagePart } from './messages.ts';
 import { type ExtensionLoadResult, SessionExtensions } from './sessionExtensions.ts';
+import { isOpenRun } from './sessionInfo.ts';
 import {
   mustGet,
   type Session,
@@ -243,7 +244,11 @@ export class Sessions {
 
   #tellCutOff(id: string): void {
     try {
-      this.#services.locks.clearLeft(runLock(id), () => this.#tellUnfinished(id));
+      this.#services.locks.clearLeft(runLock(id), () => {
+        const wasRun = isOpenRun(this.stored(id));
+        this.#tellUnfinished(id);
+        if (wasRun) this.#services.store.noteRunEnd(id, true);
+      });
     } catch {
       // The disk is full or the database busy: the next loading tells it.
     }
