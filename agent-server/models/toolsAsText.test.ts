@@ -51,6 +51,8 @@ test.for<Row>([
     '<tool_call>{"name":"files__read","arguments":{"path":"say "hi""}}</tool_call>',
     '<tool_call>{“name”：“files__read”，“arguments”：{“path”：“a”}}</tool_call>',
     '<tool_call>{"arguments":"path a","name":"files__read"}',
+    '<tool_call>{"name":"files__read","input":{"path":"say "input":{...}"}}</tool_call>',
+    '<tool_call>{"name":"files__read","input":{"path":"a","parameters":{...}}}</tool_call>',
   ].map((written): Row => {
     const broken = { ...found, input: {}, brokenInput: written };
     return [`a broken call of a tool: ${written}`, [written], [broken], 'tool_calls'];
@@ -62,6 +64,8 @@ test.for<Row>([
     '<tool_call>{"name":"tool_name","arguments":{"argument":"value"}}</tool_call>',
     '<tool_call>{"name":"工具名称","input":{"参数":"值"}}</tool_call>',
     '<tool_call>{"name":"files__read","input":{...}}</tool_call>',
+    '<tool_call>{"arguments": {…}, "name": "files__read"}</tool_call>',
+    '<tool_call>{"function":{"name":"files__read","arguments":{ ... }}}</tool_call>',
     '<tool_call>` begins a call, such as {"name":"files__read", …}.',
   ].map((text): Row => [`an explanation: ${text}`, [text], [{ type: 'text', text }], 'stop']),
   ...['read', 'files__reads', 'Read File', '读取文件', '文件.读取'].map((name): Row => {

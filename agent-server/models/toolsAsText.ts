@@ -94,8 +94,11 @@ type WrittenCall = Omit<ModelToolCall, 'type' | 'id'>;
 /** Some write the quotation marks of their language. */
 const NAME = /\bname["“”]?\s*[:：]\s*["“”]([^"“”]+)/g;
 
-/** As in {"name":"x","input":{...}}, which explains the form. */
-const LEFT_OUT = /"(?:input|arguments|parameters)"\s*:\s*\{?\s*(?:\.{3}|…+)\s*\}/;
+/**
+ * Finds the input, and whether all of it is left out as in {"name":"x","input":{...}}, which explains
+ * the form. Further in, the same is content.
+ */
+const INPUT = /["“”](?:input|arguments|parameters)["“”]\s*[:：]\s*(\{?\s*(?:\.{3}|…+)\s*\})?/;
 
 /** The model hears of a call that it could not write. What names no tool explains the form. */
 function readBroken(
@@ -103,7 +106,7 @@ function readBroken(
   names: ReadonlySet<string>,
   isCut = false,
 ): WrittenCall | undefined {
-  const isCall = /^<tool_call>\s*\{/.test(text) && !LEFT_OUT.test(text);
+  const isCall = /^<tool_call>\s*\{/.test(text) && !INPUT.exec(text)?.[1];
   const found = isCall ? [...text.matchAll(NAME)] : [];
   const name = found.map(([, word = '']) => word).find((word) => names.has(word));
   return name === undefined ? undefined : { name, ...readArguments(text, isCut) };
