@@ -86,12 +86,19 @@ test.each<[string, (store: ReturnType<typeof openSecretStore>) => Promise<void>]
   ['the removal of a key', (store) => store.change({ OLD_KEY: undefined })],
 ])('without a keychain too, %s removes the copies that a killed process left', async (_, work) => {
   writeTenKeys();
-  const copy = `${file}.${randomUUID()}.tmp`;
-  writeFileSync(copy, 'OLD_KEY: secret');
+  const held = `${file}.${randomUUID()}.tmp`;
+  const copies = [`${file}.0.tmp`, held, `${file}.z.tmp`];
+  // It can no more be removed than one that a virus scanner has open.
+  mkdirSync(held);
+  for (const copy of copies) if (copy !== held) writeFileSync(copy, 'OLD_KEY: secret');
   const store = openSecretStore(root, undefined);
   await work(store);
-  expect(existsSync(copy)).toBe(false);
+  expect(copies.filter((copy) => existsSync(copy))).toEqual([held]);
   expect(await readAll(store)).toEqual(tenKeys);
+  rmSync(held, { recursive: true });
+  writeFileSync(held, 'OLD_KEY: secret');
+  await work(store);
+  expect(existsSync(held)).toBe(false);
 });
 
 test('servers that take over at once lose nothing, nor a key that is changed meanwhile', async () => {

@@ -99,9 +99,13 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
     return names.filter((name) => /^secrets\.yaml\.[\w-]+\.tmp$/.test(name));
   }
 
-  /** Of the file, which a killed process has left. Whoever writes one now holds the lock. */
+  /**
+   * Of the file, which a killed process has left. Whoever writes one now holds the lock. One that
+   * another program has open is tried again at the next change or start.
+   */
   async function removeLeftCopies(): Promise<void> {
-    for (const name of await findCopies()) await rm(join(dirname(filePath), name));
+    const copies = await findCopies();
+    await Promise.allSettled(copies.map((name) => rm(join(dirname(filePath), name))));
   }
 
   function changeIndex(change: (index: Index) => void): Promise<void> {
