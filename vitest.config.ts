@@ -25,6 +25,8 @@ const CONNECT_LIMIT_MS = 300_000;
 
 export default defineConfig({
   test: {
+    // Read here alone, for the browsers of all projects.
+    browser: { connectTimeout: CONNECT_LIMIT_MS },
     projects: [
       {
         resolve: {
@@ -58,7 +60,6 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
-            connectTimeout: CONNECT_LIMIT_MS,
             screenshotFailures: false,
             provider: playwright({ launchOptions: findChromium() }),
             instances: [{ browser: 'chromium' }],
