@@ -51,6 +51,13 @@ test('a letter, a workbook and slides are corrected in place', async () => {
   // The whole column shows percentages.
   await field('E6').fill('40%');
   await expect(field('E6')).not.toHaveAccessibleDescription(/按文本保存/);
+  // To get there the sheet has moved sideways. Its row numbers lie above the cells.
+  const isOnTop = (heading: Element) => {
+    const { left, top } = heading.getBoundingClientRect();
+    return document.elementFromPoint(left + 5, top + 5) === heading;
+  };
+  const rowNumber = panel().getByRole('rowheader', { name: '6', exact: true });
+  expect(await rowNumber.evaluate(isOnTop)).toBe(true);
   await expect(field('D4')).not.toBeEditable();
   await field('A2').press('Control+End');
   await field('A2').pressSequentially('!');

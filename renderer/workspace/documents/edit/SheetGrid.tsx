@@ -142,7 +142,7 @@ export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
           <tbody>
             {rows.map((row) => (
               <tr key={row}>
-                <th scope="row" className={`${headingStyle} left-0 whitespace-nowrap`}>
+                <th scope="row" className={`${headingStyle} left-0 z-1 whitespace-nowrap`}>
                   {row}
                 </th>
                 {columns.map((column) => (
