@@ -173,19 +173,23 @@ export class JobRunner {
       throw error;
     } finally {
       clearInterval(watch);
-      this.#store.noteRunEnd(id, hasFailed);
-      if (isUnpaid !== undefined) this.#jobs.noteUnpaid(job.id, isUnpaid);
-      // Whoever goes on by hand is asked as in any other chat.
-      this.#store.update(id, { mode: await this.#sessions.startingMode() });
-      await this.#sessions.close(id);
-      this.#endRun(id);
+      try {
+        // Whoever goes on by hand is asked as in any other chat.
+        this.#store.noteRunEnd(id, hasFailed, await this.#sessions.startingMode());
+        if (isUnpaid !== undefined) this.#jobs.noteUnpaid(job.id, isUnpaid);
+      } finally {
+        // Also when the disk is full.
+        await this.#sessions.close(id);
+        this.#endRun(id);
+      }
     }
   }
 
   async #openSession(job: Job): Promise<Session> {
     const folder = join(jobsFolder(this.#root), folderName(job.id));
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    const values = { mode: 'auto', scheduledJobId: job.id, name: job.id } as const;
+    const extensionData = { failedAt: null };
+    const values = { mode: 'auto', scheduledJobId: job.id, name: job.id, extensionData } as const;
     const create = (records: ExtensionRecord[], more: Partial<Session>) =>
       this.#sessions.create(absentUser(), folder, 'scheduled', records, { ...values, ...more });
     let recipe: Recipe;
@@ -195,7 +199,7 @@ export class JobRunner {
       // The list of runs is where the user looks for what went wrong.
       const { session } = await create([], {});
       this.#sessions.tell(session.id, messageOf(error));
-      this.#store.noteRunEnd(session.id, true);
+      this.#store.noteRunEnd(session.id, true, session.mode);
       // The sidebar shows it as one that has just ended.
       this.#beginRun(session.id);
       this.#endRun(session.id);

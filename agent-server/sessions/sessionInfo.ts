@@ -2,9 +2,12 @@ import type { Session, SessionSummary } from './sessionStore.ts';
 
 export const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
 
-/** Whether it is the run of a scheduled job that goes on or was cut off, not what was said in it later. */
+/**
+ * Whether it is the run of a scheduled job that goes on or was cut off, not what was said in it later.
+ * Those of earlier versions tell nothing of their end.
+ */
 export const isOpenRun = ({ type, extensionData }: Session) =>
-  type === 'scheduled' && extensionData['failedAt'] === undefined;
+  type === 'scheduled' && extensionData['failedAt'] === null;
 
 /** A session as lists and windows know it. */
 export function toSessionInfo(session: SessionSummary & { isCutOff?: boolean }) {

@@ -271,10 +271,11 @@ export class SessionStore {
   }
 
   /** The run of a scheduled job is over. A failed one counts as such until somebody goes on with it. */
-  noteRunEnd(id: string, hasFailed: boolean): void {
+  noteRunEnd(id: string, hasFailed: boolean, mode: SessionMode): void {
     this.#database.run(
-      `UPDATE sessions SET extension_data =
+      `UPDATE sessions SET mode = ?, extension_data =
         json_set(extension_data, '$.failedAt', iif(?, updated_at, 0)) WHERE id = ?`,
+      mode,
       Number(hasFailed),
       id,
     );

@@ -245,9 +245,9 @@ export class Sessions {
   #tellCutOff(id: string): void {
     try {
       this.#services.locks.clearLeft(runLock(id), () => {
-        const wasRun = isOpenRun(this.stored(id));
+        const session = this.stored(id);
         this.#tellUnfinished(id);
-        if (wasRun) this.#services.store.noteRunEnd(id, true);
+        if (isOpenRun(session)) this.#services.store.noteRunEnd(id, true, session.mode);
       });
     } catch {
       // The disk is full or the database busy: the next loading tells it.
