@@ -103,7 +103,12 @@ export class SessionExtensions {
     return starting.map(({ record }) => extensionName(record));
   }
 
-  /** The same, each name once. */
+  /** Whether the tool `name` may belong to one of them. */
+  mayCome(_name: string): boolean {
+    return this.starting().length > 0;
+  }
+
+  /** The names of those that still start, each once. */
   takeMissing(): string[] {
     const missing = this.starting().filter((name) => !this.#missed.has(name));
     for (const name of missing) this.#missed.add(name);

@@ -58,13 +58,8 @@ export class BorrowedTools extends SessionExtensions {
 
   override async followBriefly(): Promise<void> {}
 
-  override starting(): string[] {
-    return this.#lender.starting();
-  }
-
-  /** The parent has told of them. */
-  override takeMissing(): string[] {
-    return [];
+  override mayCome(name: string): boolean {
+    return this.#isLent(name) && this.#lender.mayCome(name);
   }
 
   override tools() {

@@ -39,6 +39,8 @@ const failures: Record<Exclude<StopReason, 'end_turn'>, string> = {
   refusal: '模型拒绝了这项任务。',
 };
 
+const CUT_NOTE = `\n\n${failures.max_tokens}`;
+
 /** The sub-agent's session, with the model and the folder that its parent has now. */
 async function openSession(
   { store, session, providers }: ToolTurn,
@@ -94,7 +96,7 @@ async function work(
   const text = last?.role === 'assistant' ? textOf(last).trim() : '';
   // Checks may have passed all the same.
   const isCut = last?.metadata.outputTokenLimitKind === 'partial';
-  if (text) return { failed: false, text: isCut ? `${text}\n\n${failures.max_tokens}` : text };
+  if (text) return { failed: false, text: isCut ? text + CUT_NOTE : text };
   const words = lastWords(messages);
   return words
     ? { failed: false, text: `${words}\n\n${NO_MORE_SAID}` }
@@ -109,8 +111,10 @@ export function describeEnd(id: string, { failed, text }: SubagentEnd): string {
 function tellEnd({ store, session }: ToolTurn, id: string, { failed, text }: SubagentEnd): void {
   const stored = store.get(session.id);
   if (!stored) return;
+  // Whoever reads the start alone must know too that the end is missing.
+  const ending = text.endsWith(CUT_NOTE) ? CUT_NOTE : '';
   const shown =
-    text.length > NOTICE_LENGTH ? `${text.slice(0, NOTICE_LENGTH).toWellFormed()}…` : text;
+    text.length > NOTICE_LENGTH ? `${text.slice(0, NOTICE_LENGTH).toWellFormed()}…${ending}` : text;
   showNotice(store, session, describeEnd(id, { failed, text: shown }));
   session.send(sessionUsage(stored));
 }

@@ -257,6 +257,7 @@ test.each([
   ['an empty result', use('recipe__final_output', { summary: null }), 'failed: 达到了'],
   ['a call that its user refuses', change(), 'completed done'],
   ['a tool that may still come', use('late__look'), 'completed done'],
+  ['a tool that it never gets', delegate('b'), 'failed: 达到了'],
 ])('ten answers with %s end the work only when none could run', async (_, call, end) => {
   const starting: Answer = async () => {
     void chat.sessions.addExtension(chat.id, { type: 'platform', name: 'late' });

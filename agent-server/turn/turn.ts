@@ -313,8 +313,7 @@ function isVain(
 ): boolean {
   if (brokenInput !== undefined) return true;
   const found = extensions.findTool(name);
-  // It may belong to an extension that still starts.
-  if (!found) return extensions.starting().length === 0;
+  if (!found) return !extensions.mayCome(name);
   const hasFailed = (part: MessagePart) =>
     part.type === 'tool_result' && part.callId === id && part.failed;
   if (!results.parts.some(hasFailed)) return false;
