@@ -4,6 +4,7 @@ import { isUnknown } from '../formulas/formulaValues.ts';
 import { readNumber } from '../formulas/textNumbers.ts';
 import type { Cell, Grid } from './cell.ts';
 import { shownTime } from './formatPlaces.ts';
+import { findNamedCell } from './namedCells.ts';
 
 /** The number formats of a sheet's columns. */
 export interface SheetFormats {
@@ -276,6 +277,10 @@ export function findKinds(
         if (NUMBERS.test(name)) return 'number';
         const rule = handingOn[name];
         if (!rule) return undefined;
+        const named = findNamedCell(expression, (of = sheet, row, column) => {
+          return grids.get(of.toLowerCase())?.[row - 1]?.[column - 1]?.value;
+        });
+        if (named) return ofRange(named, sheet);
         const kind = rule
           .of(args)
           .reduce<Kind>((found, one) => joined(found, kindOf(one, sheet)), 'none');

@@ -11,6 +11,9 @@ type Range = ReturnType<typeof parseCellRange>;
 
 /** A single letter, and what follows a number as in "8小时" and "16 hrs", is a unit. */
 const WORD = /(?<!\d ?[a-z]{0,9})\p{L}{2}/iu;
+/** As in "Week 48", "Dec 31, 2026", FY2026 and 2026年第四季度. */
+const PERIOD =
+  /^(?:(?:fy|week|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)(?:[a-z]*(?:uary|ch|il|e|y|ust|ber))?\.?) ?[\d ,]+|\d+年.*(?:季度|半年))$/i;
 /** Only inside a table a formula can name its own row. */
 const THIS_ROW = /\[#This Row]/i;
 
@@ -40,7 +43,9 @@ function goesOn({ place: [row], formula, above }: NewCell): boolean {
 /** Whether the texts of a row name it a sum of those above. 数据汇总 beside a name is a task. */
 function isNamedSummary(cells: readonly NewCell[]): boolean {
   const texts = cells.map(({ cell }) => xmlText(cell));
-  const [label = '', ...others] = texts.filter((text) => SUMMARY.test(text) || WORD.test(text));
+  const [label = '', ...others] = texts.filter(
+    (text) => SUMMARY.test(text) || (WORD.test(text) && !PERIOD.test(text)),
+  );
   return (
     texts.some((text) => TOTAL.test(text)) ||
     (others.length === 0 && SUMMARY.test(label) && !cells.some(goesOn))

@@ -1,6 +1,7 @@
 /** Tells how the formulas of a new workbook read what is written in its columns. */
 import { showsDay, shownTime, showsNumbers } from '../../cells/formatPlaces.ts';
 import { type Expressions, givenOn, givesNumber } from '../../cells/formulaKinds.ts';
+import { findNamedCell } from '../../cells/namedCells.ts';
 import { type Expression, parseFormula, type Reference } from '../../formulas/formulaSyntax.ts';
 import { isUnknown, type Value } from '../../formulas/formulaValues.ts';
 import { readNumber } from '../../formulas/textNumbers.ts';
@@ -341,6 +342,10 @@ class Columns {
         const { name, args } = expression;
         if (GIVES_TEXT.test(name)) return given(columnUse.mustBeText);
         if (givesNumber(name)) return given(columnUse.asNumber);
+        const named = findNamedCell(expression, (of = sheet, row, column) => {
+          return this.#sheets.get(of.toLowerCase())?.[column - 1]?.cells[row - 1];
+        });
+        if (named) return this.#sourceOfCells(named, sheet);
         return join(givenOn(name, args).map((one) => this.#sourceOf(one, sheet)));
       }
       default:
@@ -381,11 +386,7 @@ class Columns {
   #sourceOfColumn(column: Column): Source {
     if (!column.source) {
       column.source = column.own;
-      const read = column.cells.flatMap((cell, row) =>
-        // What is looked up among settings to calculate with it is none of their codes.
-        column.settings && CODE.test(String(cell)) ? [] : this.#sourceOfCell(column, row),
-      );
-      column.source = join(read);
+      column.source = join(column.cells.map((_, row) => this.#sourceOfCell(column, row)));
     }
     return column.source;
   }

@@ -11,7 +11,7 @@ const SHORT_TIME = /^(?:[01]?\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
  * As runners and swimmers write them beside "58:12" and "58.85"; "8:55:12" rather is the time at
  * which somebody came.
  */
-const WITH_SECONDS = /^[0-5]:\d\d:\d\d$|:\d\d\.\d+$/;
+const WITH_SECONDS = /^[1-5]:\d\d:\d\d$|:\d\d\.\d+$/;
 const DAY = /^\d{4}[-/年]\d/;
 /** "0012" names something, and so does "1023" in a column that is compared with it. */
 export const CODE = /^0\d+$/;
@@ -28,21 +28,21 @@ const hasFigure = (cells: Cells, form: RegExp) =>
 
 export const holdsDays = (cells: Cells) => hasFigure(cells, DAY);
 
-/**
- * Whether a code, times, shares or days stand beside other figures, so that each is read for itself.
- * "58:12", "1:02.30" and "3:2" are results of a race or a match, and "0" is that of somebody who was
- * off.
- */
+/** Whether a code, times, shares or days stand beside other figures, so that each is read for itself. */
 export function holdsSettings(cells: Cells): boolean {
   if (cells.length >= MOST_SETTINGS) return false;
-  const figures = cells
-    .filter((value) => isFigure(value) || typeof value === 'number')
-    .map(String)
-    .filter((text) => text !== '0');
+  const figures = cells.filter((value) => isFigure(value) || typeof value === 'number').map(String);
   if (figures.some((text) => CODE.test(text))) return figures.length > 1;
-  const forms = figures.map((text) => [SHORT_TIME, /%$/, DAY].findIndex((one) => one.test(text)));
-  const isResult = (text: string, at: number) => forms[at] === -1 && /^\d+:\d/.test(text);
-  return new Set(forms).size > 1 && !figures.some(isResult);
+  const forms = figures.map((text) => [/^\d+:\d/, /%$/, DAY].findIndex((one) => one.test(text)));
+  const isMixed = new Set(forms).size > 1;
+  if (!mayHoldHours(cells)) return isMixed;
+  // "58:12", "1:02.30" and "3:2" are results of a race or a match; a single "55:00" is a limit.
+  const [result, ...others] = figures.filter(
+    (text, at) => forms[at] === 0 && !SHORT_TIME.test(text),
+  );
+  const isLimit =
+    result !== undefined && ANY_TIME.test(result) && others.length === 0 && !holdsLengths(cells);
+  return isLimit ? figures.length > 1 : isMixed && result === undefined;
 }
 
 /** "7:30", "8" and "6:45" may be settings as well as the hours of three days. */
