@@ -197,6 +197,9 @@ class Columns {
   /** Those whose days stand in keys, each with what else is known of them. */
   readonly #daysInKeys: [Column, use: number][] = [];
   #seeksKeys = false;
+  /** Those of whole ranges, which thousands of formulas may read. */
+  readonly #ranges = new Map<string, Source>();
+  readonly #knownUses = new WeakMap<Source, Set<number>>();
 
   constructor(sheets: readonly SheetContent[]) {
     this.#sheets = new Map(
@@ -267,11 +270,15 @@ class Columns {
 
   #read(use: number, expressions: Expressions, sheet: string): void {
     for (const one of expressions) {
-      for (const { alike } of this.#sourceOf(one, sheet).columns) alike.uses.add(use);
+      const source = this.#sourceOf(one, sheet);
+      const known = this.#knownUses.get(source) ?? new Set();
+      const isNew = !known.has(use);
+      if (isNew) for (const { alike } of source.columns) alike.uses.add(use);
+      this.#knownUses.set(source, known.add(use));
       const isTotal = use === columnUse.asNumber || use === columnUse.counted;
       if (!isTotal || one?.kind !== 'reference') continue;
       this.#keepHeadings(one, sheet);
-      if (one.first.row < one.last.row) this.#joinSettings(one, sheet);
+      if (isNew && one.first.row < one.last.row) this.#joinSettings(one, sheet);
     }
   }
 
@@ -359,14 +366,23 @@ class Columns {
   }
 
   #sourceOfCells(one: Reference, own: string): Source {
-    const { first, last } = one;
-    return join(
-      this.#columnsOf(one, own).map((column) => {
-        if (last.row === 1) return column.heading?.own ?? given(useOfValue(column.cells[0]));
-        if (first.row === last.row) return this.#sourceOfCell(column, first.row - 1);
-        return this.#sourceOfColumn(column);
-      }),
-    );
+    const { sheet = own, first, last } = one;
+    const columns = this.#columnsOf(one, own);
+    if (first.row === last.row) {
+      return join(
+        columns.map((column) =>
+          last.row === 1
+            ? (column.heading?.own ?? given(useOfValue(column.cells[0])))
+            : this.#sourceOfCell(column, first.row - 1),
+        ),
+      );
+    }
+    const place = `${first.column} ${last.column} ${sheet.toLowerCase()}`;
+    const source =
+      this.#ranges.get(place) ?? join(columns.map((column) => this.#sourceOfColumn(column)));
+    // While a column is being read, its source is not known yet.
+    if (columns.every((column) => column.source !== column.own)) this.#ranges.set(place, source);
+    return source;
   }
 
   #sourceOfCell(column: Column, row: number): Source {
