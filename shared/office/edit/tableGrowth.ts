@@ -13,7 +13,7 @@ type Range = ReturnType<typeof parseCellRange>;
 const WORD = /(?<!\d ?[a-z]{0,9})\p{L}{2}/iu;
 /** As in "Week 48", "Dec 31, 2026", FY2026 and 2026年第四季度. */
 const PERIOD =
-  /^(?:(?:fy|week|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)(?:[a-z]*(?:uary|ch|il|e|y|ust|ber))?\.?) ?[\d ,]+|\d+年.*(?:季度|半年))$/i;
+  /^(?:(?:fy|week|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)(?:[a-z]*(?:uary|ch|il|e|y|ust|ber))?\.?) ?[\d ,]+|\d+年?.*(?:季度|半年))$/i;
 /** Only inside a table a formula can name its own row. */
 const THIS_ROW = /\[#This Row]/i;
 
