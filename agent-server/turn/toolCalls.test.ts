@@ -320,14 +320,17 @@ test.each([
   expect(warnings).toEqual(['', '新网页']);
 });
 
-test('a call does not wait for what a later one of another extension looks at', async () => {
+test.each([
+  ['a later', ['files__save', 'browser__press']],
+  ['an earlier', ['browser__press', 'files__save']],
+])('a call does not wait long for what %s one of another extension looks at', async (_, names) => {
   const saved = Promise.withResolvers<string>();
   const describe = async (): Promise<Description> => ({
     text: await saved.promise,
     renew: describe,
   });
   const definition = { description: '', inputSchema: {}, readOnly: false };
-  const tools = ['files__save', 'browser__press'].map((name) => ({ ...definition, name }));
+  const tools = names.map((name) => ({ ...definition, name }));
   source = {
     tools: () => tools,
     inspect: async (name) => (name === 'browser__press' ? { describe } : {}),
@@ -337,12 +340,7 @@ test('a call does not wait for what a later one of another extension looks at', 
     },
     close: async () => {},
   };
-  const { warnings } = await play(
-    'approve',
-    'project',
-    ['files__save', {}],
-    ['browser__press', {}],
-  );
+  const { warnings } = await play('approve', 'project', ...names.map((name): Call => [name, {}]));
   expect(warnings).toEqual(['', '网页']);
 });
 

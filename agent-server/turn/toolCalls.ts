@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import {
   type CallInspection,
   type Description,
@@ -29,6 +30,8 @@ const cutShort = (length: number) =>
 const STOPPED = '已停止，没有执行完。';
 /** How long a stopped tool may take to clean up before the turn ends without it. */
 const STOP_GRACE_MS = 500;
+/** How long a question waits for its turn behind those of other extensions. */
+const OTHERS_LIMIT_MS = 3_000;
 
 export interface ToolTurn extends TurnServices {
   session: LiveSession;
@@ -120,7 +123,14 @@ export async function runToolCalls(
       // what a later one of its extension looks at.
       const extensions = new Set(calls.slice(0, index + 1).map(({ extension }) => extension));
       const first = inspections.filter((other) => extensions.has(other.call.extension));
-      const [isKnown] = await Promise.all([succeeds, ...first.map((other) => other.succeeds)]);
+      const own = first.filter((other) => other.call.extension === call.extension);
+      const lookedInto = (those: typeof first) => Promise.all(those.map((one) => one.succeeds));
+      const late = sleep(OTHERS_LIMIT_MS, undefined, { ref: false });
+      const [isKnown] = await Promise.all([
+        succeeds,
+        lookedInto(own),
+        Promise.race([lookedInto(first), late]),
+      ]);
       // What a call acts on may come only with an earlier one.
       if (before.length === 0 || isKnown) return inspection;
       await Promise.allSettled(before);
