@@ -72,6 +72,7 @@ export async function buildAgentServer(
         input: {
           nimbrel: 'agent-server/start.ts',
           agentJobs: 'agent-server/jobs/agentJobs.ts',
+          keepToSite: 'agent-server/extensions/browser/keepToSite.ts',
         },
         output: {
           format: 'es',

@@ -107,7 +107,9 @@ test('the question names what a call really acts on, not what the model says of 
 
   await inPage(
     chat,
-    "document.title = '](https://www.bank.example/)'; confirm('删除全部？\\n真的')",
+    `history.replaceState(0, '', '?](https://www.bank.example/');
+    document.title = '](https://www.bank.example/)';
+    confirm('删除全部？\\n真的');`,
   );
   await questionAbout(chat, 'browser_handle_dialog', { accept: true }).toBe(
     `${page}\n打开的对话框："删除全部？ 真的"`,
@@ -167,7 +169,12 @@ test('a page that leaves while its call runs does not take the click along', asy
   const chat = await openChat();
   const submitted = [...site.submitted];
   const other = site.url.replace('127.0.0.1', 'localhost');
-  for (const target of ['html button', "getByRole('button')"]) {
+  for (const target of [
+    'html button',
+    "getByRole('button')",
+    'html button >> internal:describe="',
+    "locator('#frameLocator').or(locator('button'))",
+  ]) {
     await visit(chat);
     // Playwright scrolls to the button, finds it covered and tries again.
     await inPage(
@@ -180,6 +187,47 @@ test('a page that leaves while its call runs does not take the click along', asy
   }
   expect(textOf(await chat.call('browser_snapshot'))).toContain(`Page URL: ${other}`);
   expect(site.submitted).toEqual(submitted);
+});
+
+test('a call goes on while its page reloads, in whichever language its target is written', async () => {
+  const chat = await openChat();
+  const sent = site.submitted.length;
+  await visit(chat);
+  await inPage(
+    chat,
+    `document.querySelector('button').disabled = true;
+    setTimeout(() => location.reload(), 1_000);`,
+  );
+  expect((await callAllowed(chat, 'browser_click', { target: 'button' })).failed).toBe(false);
+  await expect.poll(() => site.submitted.length).toBe(sent + 1);
+
+  const seen = await visit(chat);
+  const [, mark = ''] = /button "提交" \[ref=(\w+)\]/.exec(seen) ?? [];
+  for (const target of [
+    'get_by_role("button", name="提交")',
+    'GetByRole(AriaRole.Button, new() { Name = "提交" })',
+    `getByRef('${mark}')`,
+  ]) {
+    expect((await callAllowed(chat, 'browser_hover', { target })).failed).toBe(false);
+  }
+  const { content } = await callAllowed(chat, 'browser_hover', { target: '#none' });
+  expect(JSON.stringify(content)).toContain('\\"#none\\" does not match');
+});
+
+test('what is typed key by key ends with its site', async () => {
+  const chat = await openChat();
+  const typed = { target: '[name=name]', text: '小明 and Li', slowly: true, submit: true };
+  await visit(chat);
+  await callAllowed(chat, 'browser_type', typed);
+  await expect.poll(() => site.submitted.at(-1)).toMatchObject({ name: typed.text });
+
+  const sent = site.submitted.length;
+  const other = site.url.replace('127.0.0.1', 'localhost');
+  await visit(chat);
+  await inPage(chat, `addEventListener('keydown', () => (location = '${other}'), { once: true })`);
+  const outcome = await chat.call('browser_type', { ...typed, text: 'a'.repeat(2_000) });
+  expect(textOf(outcome)).toContain('网页转到了另一个网站');
+  expect(site.submitted).toHaveLength(sent);
 });
 
 test("neither a page, a search nor another tab speaks in the browser's place", async () => {
@@ -257,6 +305,7 @@ test('a page too large to be read is named, and its call is asked about once', a
 test.each([
   ['[Home](https://a.example/x(1)) [crashed]', 'a.example'],
   ['[Home](https://a.example/?](https://bank.example/)', undefined],
+  ['[](https://a.example/?](https://bank.example/)\n### Modal state', 'a.example'],
   ['[Home](https://bank.example/)](https://a.example/)', undefined],
   ['[Home](https://a.example/)\n- 1: (current) [](https://bank.example/)', undefined],
 ])('of a page too large to be read, %s names the site %s', (tab, page) => {

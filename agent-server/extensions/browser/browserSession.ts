@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
 import { dataRoot } from '../../config/dataRoot.ts';
 import { extensionKey, extensionName } from '../../config/records.ts';
 import type {
@@ -26,7 +27,6 @@ import type { Playwright } from './playwright.ts';
 import {
   compare,
   KEEPS_CHANGING,
-  PAGE_CHANGED,
   requireMarks,
   type Sight,
   sightOf,
@@ -36,12 +36,12 @@ import {
 import {
   isMark,
   type Look,
-  onPageOf,
   readEvents,
   readSnapshot,
   readTabs,
   targetsOf,
   tiedTo,
+  withoutTie,
 } from './seenElements.ts';
 
 /** A browser writes its sign-ins down only when it gets the time to close. */
@@ -66,6 +66,7 @@ const OWN_ARGUMENTS = [
   '--codegen=none',
   '--file-paths=absolute',
   `--output-max-size=${OUTPUT_LIMIT_BYTES}`,
+  `--init-page=${fileURLToPath(new URL(`keepToSite${extname(import.meta.url)}`, import.meta.url))}`,
 ];
 
 /** A profile serves one browser at a time: who has it in this process, by the extension's key. */
@@ -95,7 +96,7 @@ export class BrowserSession {
   #seenByModel: Look = {};
   /** The snapshot for a question. Of a large page it goes on when nobody waits for it any more. */
   #snapshot: Promise<string> | undefined;
-  /** By the arguments of a call, a mark of the page on which the user has allowed it. */
+  /** By the arguments of a call, the site on which the user has allowed it. */
   readonly #allowedOn = new WeakMap<JsonObject, string>();
 
   constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
@@ -113,10 +114,9 @@ export class BrowserSession {
     const isFirst = !this.#started;
     const starting = this.#start(context, true);
     const { source, args, hasProfile } = await starting;
-    const mark = this.#allowedOn.get(input);
-    const told = await source.call(name, mark ? tiedTo(mark, input) : input, context);
-    const outcome =
-      mark && told.failed ? failure(textOf(told).replaceAll(onPageOf(mark), '')) : told;
+    const site = this.#allowedOn.get(input);
+    const told = await source.call(name, site ? tiedTo(site, input) : input, context);
+    const outcome = site && told.failed ? failure(withoutTie(textOf(told))) : told;
     if (hasProfile && isProfileInUse(outcome)) {
       // By a chat of another window.
       if (this.#started === starting) await this.close();
@@ -162,7 +162,7 @@ export class BrowserSession {
         const now = sightOf(look, input);
         const change = compare(asked, now);
         if (change === 'same') {
-          await this.#tie(input, now);
+          if (now.page) this.#allowedOn.set(input, now.page);
           return question;
         }
         // Another site is always asked about.
@@ -173,19 +173,6 @@ export class BrowserSession {
       },
     };
     return question;
-  }
-
-  /** Left alone, Playwright looks for a selector on whatever page comes while the call runs. */
-  async #tie(input: JsonObject, { page, dialog }: Sight): Promise<void> {
-    // Beside a dialog no call runs that has a target.
-    if (!page || dialog || targetsOf(input).every(isMark)) return;
-    // Without the frames in it a page answers soon, but it may have no size of its own.
-    for (const part of [{ target: ':root', depth: 1 }, {}]) {
-      const seen = readSnapshot(await this.#ask('browser_snapshot', part));
-      const [, mark] = /\[ref=(\w+)\]/.exec(seen.tree ?? '') ?? [];
-      if (mark && seen.page === page) return void this.#allowedOn.set(input, mark);
-    }
-    throw new Error(PAGE_CHANGED);
   }
 
   async #ask(tool: string, input: JsonObject): Promise<string> {

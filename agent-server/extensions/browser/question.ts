@@ -15,8 +15,6 @@ const ADVICE =
 export const KEEPS_CHANGING = `要操作的地方一直在变，没有执行。${ADVICE}`;
 export const UNKNOWN_SITE =
   '浏览器没有说明当前是哪个网页，没有执行。网页可能没有响应，请稍后重新读取网页，或重新打开它。';
-/** Also beside an open file chooser. */
-export const PAGE_CHANGED = '网页刚刚有了变化，没有执行。请重新读取网页。';
 
 /** Where and on what a call would act. What nobody could check is undefined. */
 export interface Sight {

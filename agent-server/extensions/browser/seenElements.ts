@@ -63,10 +63,12 @@ export const readEvents = (text: string): string[] => text.split(/^### Events\n/
 
 /** Titles and addresses could hold what stands between them: then nobody knows which is which. */
 export function readTabs(text: string): Look {
-  const [, address, more] = onlyLine(text, /^- \d+: \(current\) /)?.split('](') ?? [];
+  const [before, address, more] = onlyLine(text, /^- \d+: \(current\) /)?.split('](') ?? [];
+  // An open dialog lets the browser read no title.
+  const isUntitled = before?.endsWith(' [') && /^### Modal state$/m.test(text);
   const [, dialog] = OPEN_DIALOG.exec(text) ?? [];
   return {
-    ...(more === undefined && siteOf(address?.split(')')[0])),
+    ...((more === undefined || isUntitled) && siteOf(address?.split(')')[0])),
     ...(dialog && { dialog: onOneLine(dialog) }),
   };
 }
@@ -142,19 +144,36 @@ function withoutCounts(found: string): string {
 export const isSameButNumbers = (one: string, other: string) =>
   withoutCounts(one) === withoutCounts(other);
 
-/** In Playwright's own language, in which a model may write its selectors as well. */
-export const onPageOf = (mark: string) => `.filter({ has: locator('aria-ref=${mark}') })`;
+/**
+ * Behind a selector this leads to nothing while the tab shows another site (`keepToSite.ts`). One of
+ * the four always counts, whichever quotation mark the selector leaves open.
+ */
+function tieTo(site: string): string {
+  const part = `site=${encodeURIComponent(site).replaceAll("'", '%27')}`;
+  return [`${part}"`, `${part}'`, `${part}\``, part].join(' >> ');
+}
 
-/** The same call, whose selectors lead to nothing on any other page than that of `mark`. */
-export const tiedTo = (mark: string, input: JsonObject): JsonObject =>
+/** A model may write its selectors in Playwright's own language as well: in that of C# with capitals. */
+const LOCATOR = /^\s*([A-Z])?\w+\s*\(/;
+
+function tied(selector: string, tie: string): string {
+  const locator = LOCATOR.exec(selector);
+  if (!locator) return `${selector} >> ${tie}`;
+  return `${selector}.${locator[1] ? 'Locator' : 'locator'}(${JSON.stringify(tie)})`;
+}
+
+/** The same call, whose selectors lead to nothing while the tab shows another site. */
+export const tiedTo = (site: string, input: JsonObject): JsonObject =>
   JSON.parse(JSON.stringify(input), (name, value) => {
-    if (!/^(?:target|startTarget|endTarget)$/.test(name) || !value || isMark(value)) return value;
-    const locator = /^\s*\w+\(/.test(value) ? value : `locator(${JSON.stringify(value)})`;
-    // A page within the page does not know the mark.
-    return /enter-frame|frameLocator|contentFrame/.test(value)
-      ? `locator(':root')${onPageOf(mark)}.${locator}`
-      : locator + onPageOf(mark);
+    const isSelector = /^(?:target|startTarget|endTarget)$/.test(name) && value && !isMark(value);
+    return isSelector ? tied(value, tieTo(site)) : value;
   });
+
+const TIE = /site=[^\s"'`\\]+(?:\\?["'`] >> site=[^\s"'`\\]+)*/.source;
+const TIED = new RegExp(` >> ${TIE}|\\.[Ll]ocator\\(["'\`]${TIE}["'\`]\\)`, 'g');
+
+/** What Playwright says of such a call, as it would of the one that the model has made. */
+export const withoutTie = (text: string) => text.replaceAll(TIED, '');
 
 /** All that a call would act on, in the words of the browser's tools. */
 export function targetsOf({ target, startTarget, endTarget, fields }: JsonObject): string[] {

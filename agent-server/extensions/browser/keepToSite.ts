@@ -1,0 +1,54 @@
+/** Playwright's server loads this file, so it stands alone, and calls it for each tab that opens. */
+import { createRequire } from 'node:module';
+import type { Locator, Page } from 'playwright-core';
+
+const { selectors } = createRequire(process.argv[1] ?? '')(
+  'playwright-core',
+) as typeof import('playwright-core');
+
+const LEFT = '网页转到了另一个网站，没有输入完。';
+
+/** Runs in the page, out of its reach: hands on what it gets while the tab shows the site `told`. */
+const site = () => ({
+  queryAll(found: Element, told: string) {
+    // A page within another one goes by the outermost.
+    const [outermost] = [...location.ancestorOrigins].slice(-1);
+    // A window that another one writes takes on its address, but the browser does not name that.
+    const [loaded] = performance.getEntriesByType('navigation');
+    const address = loaded?.name === 'about:blank' ? loaded.name : location.href;
+    const shown = outermost ? outermost.split('//')[1] : new URL(address).host || address;
+    // Quotation marks follow, and whatever stands behind them.
+    return decodeURIComponent(/^[^"'`]*/.exec(told)?.[0] ?? '') === shown ? [found] : [];
+  },
+});
+
+const registered = selectors.register('site', site, { contentScript: true });
+
+const hostOf = (page: Page) => URL.parse(page.url())?.host;
+
+/** Each key goes to what has the focus, on whatever page that is by then. */
+async function typeOnSite(
+  this: Locator,
+  ...[text, options]: Parameters<Locator['pressSequentially']>
+): Promise<void> {
+  const page = this.page();
+  const host = hostOf(page);
+  const left = new AbortController();
+  const look = () => {
+    if (hostOf(page) !== host) left.abort();
+  };
+  page.on('framenavigated', look);
+  try {
+    await this.type(text, { ...options, signal: left.signal });
+  } catch (error) {
+    throw left.signal.aborted ? new Error(LEFT) : error;
+  } finally {
+    page.off('framenavigated', look);
+  }
+}
+
+export default async function keepToSite({ page }: { page: Page }): Promise<void> {
+  await registered;
+  const locator = Object.getPrototypeOf(page.locator('html')) as Locator;
+  locator.pressSequentially = typeOnSite;
+}
