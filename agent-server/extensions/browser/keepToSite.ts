@@ -24,7 +24,7 @@ const site = () => ({
 
 const registered = selectors.register('site', site, { contentScript: true });
 
-const hostOf = (page: Page) => URL.parse(page.url())?.host;
+const siteOf = (page: Page) => URL.parse(page.url())?.host || page.url();
 
 /** Each key goes to what has the focus, on whatever page that is by then. */
 async function typeOnSite(
@@ -32,11 +32,14 @@ async function typeOnSite(
   ...[text, options]: Parameters<Locator['pressSequentially']>
 ): Promise<void> {
   const page = this.page();
-  const host = hostOf(page);
+  const start = siteOf(page);
   const left = new AbortController();
   const look = () => {
-    if (hostOf(page) !== host) left.abort();
+    if (siteOf(page) !== start) left.abort();
   };
+  // An Enter may follow, which waits for the page that the last key has opened.
+  const here = this.locator(`site=${encodeURIComponent(start)}`);
+  this.press = (key, more) => here.press(key, more);
   page.on('framenavigated', look);
   try {
     await this.type(text, { ...options, signal: left.signal });

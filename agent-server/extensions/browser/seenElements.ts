@@ -169,7 +169,7 @@ export const tiedTo = (site: string, input: JsonObject): JsonObject =>
     return isSelector ? tied(value, tieTo(site)) : value;
   });
 
-const TIE = /site=[^\s"'`\\]+(?:\\?["'`] >> site=[^\s"'`\\]+)*/.source;
+const TIE = /site=[^\s"'`\\]+(?:\\?["'`]? >> site=[^\s"'`\\]+)*/.source;
 const TIED = new RegExp(` >> ${TIE}|\\.[Ll]ocator\\(["'\`]${TIE}["'\`]\\)`, 'g');
 
 /** What Playwright says of such a call, as it would of the one that the model has made. */
