@@ -11,9 +11,13 @@ type Range = ReturnType<typeof parseCellRange>;
 
 /** A single letter, and what follows a number as in "8小时" and "16 hrs", is a unit. */
 const WORD = /(?<!\d ?[a-z]{0,9})\p{L}{2}/iu;
-/** As in "Week 48", "Dec 31, 2026", FY2026 and 2026年第四季度. */
-const PERIOD =
-  /^(?:(?:fy|week|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)(?:[a-z]*(?:uary|ch|il|e|y|ust|ber))?\.?) ?[\d ,]+|\d+年?.*(?:季度|半年))$/i;
+const MONTH =
+  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
+/** As in "Dec 31, 2026", "Week 48", FY2026 and 2026年第四季度. */
+const PERIOD = new RegExp(
+  String.raw`^(?:(?:${MONTH}|week|fy)\.? ?[\d ,]+|\d+年?.*(?:季度|半年))$`,
+  'i',
+);
 /** Only inside a table a formula can name its own row. */
 const THIS_ROW = /\[#This Row]/i;
 
