@@ -215,6 +215,7 @@ test('a call goes on while its page reloads, in whichever language its target is
 });
 
 test('what is typed key by key ends with its site', async () => {
+  vi.stubEnv('PLAYWRIGHT_MCP_TIMEOUT_ACTION', '5000');
   const chat = await openChat();
   const typed = { target: '[name=name]', text: '小明 and Li', slowly: true, submit: true };
   await visit(chat);
@@ -227,6 +228,16 @@ test('what is typed key by key ends with its site', async () => {
   await inPage(chat, `addEventListener('keydown', () => (location = '${other}'), { once: true })`);
   const outcome = await chat.call('browser_type', { ...typed, text: 'a'.repeat(2_000) });
   expect(textOf(outcome)).toContain('网页转到了另一个网站');
+
+  await visit(chat);
+  await inPage(
+    chat,
+    `addEventListener('input', ({ target }) => {
+      if (target.value.length === 6) location = '${other}';
+    })`,
+  );
+  const last = await chat.call('browser_type', { ...typed, text: 'secret' });
+  expect(textOf(last)).toMatch(/waiting for locator\('\[name=name\]'\)(?!\.)/);
   expect(site.submitted).toHaveLength(sent);
 });
 

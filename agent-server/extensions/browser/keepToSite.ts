@@ -16,15 +16,21 @@ const site = () => ({
     // A window that another one writes takes on its address, but the browser does not name that.
     const [loaded] = performance.getEntriesByType('navigation');
     const address = loaded?.name === 'about:blank' ? loaded.name : location.href;
-    const shown = outermost ? outermost.split('//')[1] : new URL(address).host || address;
+    const [, host] = (outermost ?? new URL(address).origin).split('//');
+    const shown = host || address.split('#')[0];
     // Quotation marks follow, and whatever stands behind them.
-    return decodeURIComponent(/^[^"'`]*/.exec(told)?.[0] ?? '') === shown ? [found] : [];
+    const allowed = decodeURIComponent(/^[^"'`]*/.exec(told)?.[0] ?? '');
+    // A page within a file of this computer does not learn which one it is.
+    const isInFile = outermost === 'null' && allowed.startsWith('file:');
+    return allowed === shown || isInFile ? [found] : [];
   },
 });
 
-const registered = selectors.register('site', site, { contentScript: true });
+const registered = selectors.register('allowed-site', site, { contentScript: true });
 
-const siteOf = (page: Page) => URL.parse(page.url())?.host || page.url();
+/** As in `seenElements.ts`. */
+const siteOf = (page: Page) =>
+  URL.parse(URL.parse(page.url())?.origin ?? '')?.host || page.url().split('#')[0] || '';
 
 /** Each key goes to what has the focus, on whatever page that is by then. */
 async function typeOnSite(
@@ -38,7 +44,7 @@ async function typeOnSite(
     if (siteOf(page) !== start) left.abort();
   };
   // An Enter may follow, which waits for the page that the last key has opened.
-  const here = this.locator(`site=${encodeURIComponent(start)}`);
+  const here = this.locator(`allowed-site=${encodeURIComponent(start)}`);
   this.press = (key, more) => here.press(key, more);
   page.on('framenavigated', look);
   try {

@@ -47,8 +47,10 @@ function onlyLine(text: string, form: RegExp): string | undefined {
 /** In several lines a text could speak in the place of the question that names it. */
 export const onOneLine = (text: string) => text.replaceAll(/\s+/g, ' ');
 
+/** A page that another one has made belongs to the site of that one, and a file is a site of its own. */
 function siteOf(address: string | undefined): Look {
-  const page = address && (URL.parse(address)?.host || address);
+  const { origin = '' } = URL.parse(address ?? '') ?? {};
+  const page = URL.parse(origin)?.host || address?.split('#')[0];
   return page ? { page } : {};
 }
 
@@ -68,7 +70,7 @@ export function readTabs(text: string): Look {
   const isUntitled = before?.endsWith(' [') && /^### Modal state$/m.test(text);
   const [, dialog] = OPEN_DIALOG.exec(text) ?? [];
   return {
-    ...((more === undefined || isUntitled) && siteOf(address?.split(')')[0])),
+    ...((more === undefined || isUntitled) && siteOf(address?.replace(/\)[^)]*$/, ''))),
     ...(dialog && { dialog: onOneLine(dialog) }),
   };
 }
@@ -149,7 +151,7 @@ export const isSameButNumbers = (one: string, other: string) =>
  * the four always counts, whichever quotation mark the selector leaves open.
  */
 function tieTo(site: string): string {
-  const part = `site=${encodeURIComponent(site).replaceAll("'", '%27')}`;
+  const part = `allowed-site=${encodeURIComponent(site).replaceAll("'", '%27')}`;
   return [`${part}"`, `${part}'`, `${part}\``, part].join(' >> ');
 }
 
@@ -169,7 +171,7 @@ export const tiedTo = (site: string, input: JsonObject): JsonObject =>
     return isSelector ? tied(value, tieTo(site)) : value;
   });
 
-const TIE = /site=[^\s"'`\\]+(?:\\?["'`]? >> site=[^\s"'`\\]+)*/.source;
+const TIE = /allowed-site=[^\s"'`\\]+(?:\\?["'`]? >> allowed-site=[^\s"'`\\]+)*/.source;
 const TIED = new RegExp(` >> ${TIE}|\\.[Ll]ocator\\(["'\`]${TIE}["'\`]\\)`, 'g');
 
 /** What Playwright says of such a call, as it would of the one that the model has made. */
