@@ -116,7 +116,8 @@ export class BrowserSession {
     const { source, args, hasProfile } = await starting;
     const site = this.#allowedOn.get(input);
     const told = await source.call(name, site ? tiedTo(site, input) : input, context);
-    const outcome = told.failed ? failure(withoutTie(textOf(told))) : told;
+    const plain = withoutTie(textOf(told));
+    const outcome = told.failed && plain !== textOf(told) ? failure(plain) : told;
     if (hasProfile && isProfileInUse(outcome)) {
       // By a chat of another window.
       if (this.#started === starting) await this.close();

@@ -1,6 +1,7 @@
-/** Playwright's server loads this file, so it stands alone, and calls it for each tab that opens. */
+/** Playwright's server loads this file and calls it for each tab that opens. */
 import { createRequire } from 'node:module';
 import type { Locator, Page } from 'playwright-core';
+import { siteName } from './siteName.ts';
 
 const { selectors } = createRequire(process.argv[1] ?? '')(
   'playwright-core',
@@ -8,7 +9,10 @@ const { selectors } = createRequire(process.argv[1] ?? '')(
 
 const LEFT = '网页转到了另一个网站，没有输入完。';
 
-/** Runs in the page, out of its reach: hands on what it gets while the tab shows the site `told`. */
+/**
+ * Runs in the page, out of its reach: hands on what it gets while the tab shows the site `told`, named
+ * as by `siteName`, which cannot come along.
+ */
 const site = () => ({
   queryAll(found: Element, told: string) {
     // A page within another one goes by the outermost.
@@ -28,20 +32,16 @@ const site = () => ({
 
 const registered = selectors.register('allowed-site', site, { contentScript: true });
 
-/** As in `seenElements.ts`. */
-const siteOf = (page: Page) =>
-  URL.parse(URL.parse(page.url())?.origin ?? '')?.host || page.url().split('#')[0] || '';
-
 /** Each key goes to what has the focus, on whatever page that is by then. */
 async function typeOnSite(
   this: Locator,
   ...[text, options]: Parameters<Locator['pressSequentially']>
 ): Promise<void> {
   const page = this.page();
-  const start = siteOf(page);
+  const start = siteName(page.url());
   const left = new AbortController();
   const look = () => {
-    if (siteOf(page) !== start) left.abort();
+    if (siteName(page.url()) !== start) left.abort();
   };
   // An Enter may follow, which waits for the page that the last key has opened.
   const here = this.locator(`allowed-site=${encodeURIComponent(start)}`);

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../contracts.ts';
 import { isObject } from '../../config/records.ts';
+import { siteName } from './siteName.ts';
 
 /** Role and name, then among the marks in brackets the reference. Names are quoted as in JSON. */
 const ELEMENT =
@@ -47,12 +48,7 @@ function onlyLine(text: string, form: RegExp): string | undefined {
 /** In several lines a text could speak in the place of the question that names it. */
 export const onOneLine = (text: string) => text.replaceAll(/\s+/g, ' ');
 
-/** A page that another one has made belongs to the site of that one, and a file is a site of its own. */
-function siteOf(address: string | undefined): Look {
-  const { origin = '' } = URL.parse(address ?? '') ?? {};
-  const page = URL.parse(origin)?.host || address?.split('#')[0];
-  return page ? { page } : {};
-}
+const siteOf = (address: string | undefined): Look => (address ? { page: siteName(address) } : {});
 
 export function readSnapshot(text: string): Look {
   const [, address] = onlyLine(text, /^- Page URL: /)?.split('- Page URL: ') ?? [];

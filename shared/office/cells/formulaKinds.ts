@@ -233,7 +233,7 @@ export function findKinds(
       if (readings > MOST_READINGS) return undefined;
       for (const [index, cell] of cells.entries()) {
         // Functions pass over the texts in a range, and 0 may be the time of somebody who was off.
-        const isPlain = cell.kind === 'text' || cell.value === 0;
+        const isPlain = cell.kind === 'text' || (cell.kind === 'number' && cell.value === 0);
         const kind = isPlain ? 'none' : ofCell(cell, sheet, first.column - 1 + index);
         found = joined(found, kind);
         if (!found) return undefined;

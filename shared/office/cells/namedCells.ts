@@ -7,32 +7,34 @@ type ValueAt = (sheet: string | undefined, row: number, column: number) => unkno
 
 const MOST_NAMES = 100;
 
-function findRow(key: Expression | undefined, names: Expression | undefined, valueAt: ValueAt) {
+/** How many rows below the first. */
+function findName(key: Expression | undefined, names: Expression | undefined, valueAt: ValueAt) {
   if (key?.kind !== 'value' || typeof key.value !== 'string') return undefined;
   if (names?.kind !== 'reference') return undefined;
   const { sheet, first, last } = names;
   const name = key.value.toLowerCase();
   for (let row = first.row; row <= Math.min(last.row, first.row + MOST_NAMES); row++) {
-    if (String(valueAt(sheet, row, first.column)).toLowerCase() === name) return row;
+    if (String(valueAt(sheet, row, first.column)).toLowerCase() === name) return row - first.row;
   }
   return undefined;
 }
 
 /** That of the `number`th column of a table. */
-function cellIn(table: Expression | undefined, row: number | undefined, number = 1) {
-  if (row === undefined || table?.kind !== 'reference') return undefined;
-  const corner = { ...table.first, row, column: table.first.column + number - 1 };
+function cellIn(table: Expression | undefined, down: number | undefined, number = 1) {
+  if (down === undefined || table?.kind !== 'reference') return undefined;
+  const { first } = table;
+  const corner = { ...first, row: first.row + down, column: first.column + number - 1 };
   return { ...table, first: corner, last: corner };
 }
 
 export function findNamedCell({ name, args }: Call, valueAt: ValueAt): Reference | undefined {
   const [one, two, three] = args;
   if (name === 'VLOOKUP' && three?.kind === 'value') {
-    return cellIn(two, findRow(one, two, valueAt), Number(three.value));
+    return cellIn(two, findName(one, two, valueAt), Number(three.value));
   }
-  if (name === 'XLOOKUP') return cellIn(three, findRow(one, two, valueAt));
+  if (name === 'XLOOKUP') return cellIn(three, findName(one, two, valueAt));
   if (name === 'INDEX' && two?.kind === 'call' && two.name === 'MATCH' && !three) {
-    return cellIn(one, findRow(two.args[0], two.args[1], valueAt));
+    return cellIn(one, findName(two.args[0], two.args[1], valueAt));
   }
   return undefined;
 }

@@ -16,7 +16,7 @@ function readKind(cell: Element, styles: CellStyles): Cell {
   const isNumber = /^n?$/.test(cell.getAttribute('t') ?? '') && childElements(cell).length > 0;
   if (!isNumber) return EMPTY;
   const shown = shownTime(styles.formatOf(styleOf(cell)));
-  if (!shown) return { kind: 'number', value: 0 };
+  if (!shown) return { kind: 'number', value: Number(childElements(cell, 'v')[0]?.textContent) };
   return { kind: shown === 'date' ? 'date' : 'time', value: 0, format: '' };
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { findChangedParts, officeFile, partText, sheetFile } from '../../../tests/officeFiles.ts';
+import { makeWorkbook } from '../make/sheets/makeWorkbook.ts';
 import { extractSheetRows } from '../officeText.ts';
 import { dateTyped } from '../cells/typedDates.ts';
 import { numberTyped, typedMarks } from '../cells/amounts.ts';
@@ -139,6 +140,15 @@ test('new formulas show dates and times as such, and totals of times past a day'
     ['2026-12-31', '30', '18:00', '2026-12-01'],
     ['', '', '36:00:00'],
   ]);
+});
+
+test('a new total of times in a workbook shows as a time, with a 0 among them too', async () => {
+  const columns = [{ header: '工时', format: 'h:mm' }, { header: '合计' }];
+  const bytes = await makeWorkbook([{ name: 'a', columns, rows: [['9:00'], ['8:30'], ['', 0]] }]);
+  const edits = new Map([[`${SHEET}#B2`, '=SUM(A2:A4,B3:B4)']]);
+  const { zip } = await loadOfficeDocument(bytes, 'xlsx', edits, true);
+  const [sheet] = await extractSheetRows(await zip.generateAsync({ type: 'uint8array' }));
+  expect(sheet!.rows[1]![1]).toBe('17:30:00');
 });
 
 test.each([

@@ -186,7 +186,7 @@ const isJoined = (expression: Expression | undefined) =>
 
 /** Of `A2&"-"` that is A2. */
 function lastPiece(text: Expression): Expression {
-  if (text.kind !== 'operation' || !isJoined(text)) return text;
+  if (text.kind !== 'operation' || text.operator !== '&') return text;
   const isSign =
     text.right.kind === 'value' && /^[^\p{L}\p{N}\s()（）]*$/u.test(`${text.right.value}`);
   return isSign ? lastPiece(text.left) : text.right;

@@ -9,7 +9,7 @@ export const ANY_TIME = /^\d{1,4}:[0-5]\d(?::[0-5]\d)?(?:\.\d+)?$/;
 const SHORT_TIME = /^(?:[01]?\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 /**
  * As runners and swimmers write them beside "58:12" and "58.85"; "8:55:12" rather is the time at
- * which somebody came.
+ * which somebody came, and who writes "0:25:00" spells out all hours.
  */
 const WITH_SECONDS = /^[1-5]:\d\d:\d\d$|:\d\d\.\d+$/;
 const DAY = /^\d{4}[-/年]\d/;
