@@ -33,14 +33,16 @@ export const columnUse = {
   unknown: 0,
   /** As in `D2-C2`, where a text counts like the number or time that it shows. */
   calculated: 1,
+  /** As in `LEN(C2)`, which often only asks whether the cell is empty. */
+  measured: 2,
   /** As in `TIMEVALUE(C2)`, which fails with a real time. */
-  asText: 2,
+  asText: 3,
   /** As in `COUNT(C2:C9)`: a score such as "31:28" that is also read as text stays one. */
-  counted: 3,
+  counted: 4,
   /** As in `C2>TIME(9,0,0)` and `SUM(C2:C9)`, which pass over texts. */
-  asNumber: 4,
+  asNumber: 5,
   /** As in `C2="09:00"`, which no real time ever is. */
-  mustBeText: 5,
+  mustBeText: 6,
 } as const;
 
 /** All uses of what is written in a column, and of its heading where that is a number. */
@@ -241,6 +243,7 @@ class Columns {
       const { name, args } = expression;
       if (READS_TEXT.test(name)) this.#read(columnUse.asText, args, sheet);
       if (COUNTS_WITH.test(name)) this.#read(columnUse.calculated, args, sheet);
+      if (name === 'LEN') this.#read(columnUse.measured, args, sheet);
       if (name === 'COUNT') this.#read(columnUse.counted, args, sheet);
       this.#read(columnUse.asNumber, numbersReadBy(name, args), sheet);
       for (const [operator, ...sides] of comparisonsOf(name, args)) {

@@ -50,8 +50,8 @@ function readTexts(
     (value): value is string => typeof value === 'string' && /^[^=']*\d/.test(value),
   );
   const use = Math.max(...uses);
-  const isText = use === columnUse.asText || use === columnUse.mustBeText;
   const isOfNumbers = isCounted(uses);
+  const isText = use !== columnUse.unknown && !isOfNumbers;
   const shown = typedMarks('', format);
   const takesSeconds = !format || showsSeconds(format);
   const isOfLengths = uses.has(columnUse.forLengths) && mayHoldMinutes(texts);
