@@ -8,8 +8,7 @@ const isFilled = (formula: Element) => formula.getAttribute('t') === 'shared';
 /** Whether it was filled in one direction only, so that the next cell can take it over. */
 function isFilledInLine(formula: Element): boolean {
   const [first, last = first] = (formula.getAttribute('ref') ?? '').split(':').map(findCellPlace);
-  const isLine = first && last && (first[0] === last[0] || first[1] === last[1]);
-  return Boolean(isLine) && movedFormula(formula.textContent ?? '', 0, 0) !== undefined;
+  return Boolean(first && last && (first[0] === last[0] || first[1] === last[1]));
 }
 
 /** Whether a formula can be replaced: it fills no range, or another cell can spell it out. */
@@ -31,7 +30,7 @@ export function formulaOf(cell: Element | undefined): string {
       const [own] = childElements(other, 'f');
       if (!own?.textContent || own.getAttribute('si') !== id) continue;
       const [[down, right], [top, left]] = [placeOf(cell), placeOf(other)];
-      return movedFormula(own.textContent, down - top, right - left) ?? own.textContent;
+      return movedFormula(own.textContent, down - top, right - left);
     }
   }
   return '';
@@ -64,5 +63,5 @@ export function handOnFormula(cell: Element): void {
   const [own] = childElements(heir, 'f');
   const last = formula.getAttribute('ref')?.split(':').at(-1) ?? '';
   own!.setAttribute('ref', `${heir.getAttribute('r')}:${last}`);
-  own!.textContent = movedFormula(formula.textContent, heirRow - row, heirColumn - column) ?? '';
+  own!.textContent = movedFormula(formula.textContent, heirRow - row, heirColumn - column);
 }

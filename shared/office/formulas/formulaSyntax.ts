@@ -69,32 +69,44 @@ function readTokens(formula: string): Token[] {
   return tokens;
 }
 
+/** Texts, names and what stands in brackets may look like references but are none. */
+const NAME = String.raw`[\p{L}\p{N}_.\\?]+`;
+const REFERENCES = new RegExp(
+  [
+    `"(?:[^"]|"")*"`,
+    `(?<sheet>(?:'(?:[^']|'')+'|(?:\\[\\d+\\])?${NAME}(?::${NAME})?)!)?(?<cells>${CELL}(?::${CELL})?|${COLUMN}:${COLUMN}|${ROW}:${ROW})(?![\\p{L}\\p{N}_.(!])`,
+    String.raw`\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]`,
+    NAME,
+  ].join('|'),
+  'gu',
+);
+
 /**
- * The formula as it reads some rows further down and some columns further right. Undefined where
- * that cannot be told.
+ * The formula with other cells in it, also one that is not understood. `change` gets those of each
+ * reference, such as `B$2:B9`, with the sheet that it names.
  */
-export function movedFormula(formula: string, down: number, right: number): string | undefined {
-  let moved = '';
-  TOKEN.lastIndex = 0;
-  while (TOKEN.lastIndex < formula.length) {
-    const found = TOKEN.exec(formula);
-    if (!found) return undefined;
-    const text = found.groups!['reference'];
-    const reference = text && readReference(text).kind === 'reference' ? text : '';
-    const start = reference.lastIndexOf('!') + 1;
-    moved += reference
-      ? reference.slice(0, start) +
-        reference
-          .slice(start)
-          .replace(/(?<![$A-Z])[A-Z]+/gi, (letters) => {
-            const [, column = 0] = findCellPlace(`${letters.toUpperCase()}1`) ?? [];
-            return columnLetters(column + right);
-          })
-          .replace(/(?<![$\d])\d+/g, (row) => String(Number(row) + down))
-      : found[0];
-  }
-  return moved;
+export function replaceReferences(
+  formula: string,
+  change: (cells: string, sheet: string | undefined) => string,
+): string {
+  return formula.replace(REFERENCES, (whole: string, ...found: unknown[]) => {
+    const { sheet = '', cells } = found.at(-1) as Token;
+    if (!cells || readReference(cells).kind !== 'reference') return whole;
+    const name = sheet.slice(0, -1).replace(/^'(.*)'$/su, '$1');
+    return sheet + change(cells, name.replaceAll("''", "'") || undefined);
+  });
 }
+
+/** The formula as it reads some rows further down and some columns further right. */
+export const movedFormula = (formula: string, down: number, right: number): string =>
+  replaceReferences(formula, (cells) =>
+    cells
+      .replace(/(?<![$A-Z])[A-Z]+/gi, (letters) => {
+        const [, column = 0] = findCellPlace(`${letters.toUpperCase()}1`) ?? [];
+        return columnLetters(column + right);
+      })
+      .replace(/(?<![$\d])\d+/g, (row) => String(Number(row) + down)),
+  );
 
 function readCorner(text: string, edge: 'first' | 'last'): Corner {
   const [, fixedColumn, letters = '', fixedRow, digits = ''] =
