@@ -41,5 +41,23 @@ export function daysShown(code: string): number {
   return /m/i.test(placesOf(code)) ? 1 / 24 : 1 / 1_440;
 }
 
+/** The first day of this century. */
+const FIRST_LIKELY_DAY = 36_526;
+
+/** Whether a plain number would read as a strange date or time, as 45 people would as 00:00. */
+export function isNoTime(number: number, code: string): boolean {
+  const shown = shownTime(code);
+  if (shown === 'date') return number < FIRST_LIKELY_DAY;
+  return shown !== undefined && Math.abs(number) >= 1;
+}
+
+/** Whether a number that was typed would read as something else: 5 as 500%, and 0.2 as 0. */
+export function hidesNumber(number: number, code: string): boolean {
+  if (shownTime(code) === 'date' || isNoTime(number, code)) return true;
+  const places = placesOf(code);
+  if (places.includes('%')) return Math.abs(number) > 2;
+  return number !== 0 && Math.abs(number) < 0.5 && /^[^.?E]*[0#][^.?E]*$/.test(places);
+}
+
 export const showsNumbers = (code: string): boolean =>
   /^general$|^[^ymdhs]*[0#?][^ymdhs]*$/i.test(placesOf(code));

@@ -208,6 +208,8 @@ export function findKinds(
   /** `column` counts from 0. */
   const ofCell = (cell: Cell, sheet: string, column: number): Kind => {
     if (cell.kind === 'text') return ofText(cell.value);
+    // A number in a format of its own is none of the times or dates of its column.
+    if (cell.kind === 'number' && cell.format !== undefined) return 'number';
     const format = shown.get(sheet)?.[column];
     if (cell.kind === 'number' || cell.kind === 'empty') return format ?? cellKinds[cell.kind];
     if (cell.kind !== 'formula') return cellKinds[cell.kind];

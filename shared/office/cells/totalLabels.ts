@@ -1,5 +1,10 @@
+/** As in 本月, 全年 and 2026年第四季度. */
+const PERIOD = '[本当全上下半第\\d一二三四五六七八九十]*[日周月季年期][度份]?';
 /** What stands at the beginning of a row of totals. */
-export const TOTAL = /^(?:[合总小共]\s*计|(?:grand |sub)?total)\s*[:：]?$/i;
+export const TOTAL = new RegExp(
+  String.raw`^(?:(?:${PERIOD})*[合总小共]\s*计|(?:grand |sub)?totals?)\s*[:：]?$`,
+  'i',
+);
 
 /** What is summed up, as in 合计金额, 总人数 or 平均工时. */
 const AMOUNT =

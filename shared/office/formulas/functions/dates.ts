@@ -63,16 +63,32 @@ function daysIn(area: Area): number[] {
   return numbersIn(area);
 }
 
-function workingDays(given: Arguments): number {
-  const [one, other] = [toSerial(day(given, 0)), toSerial(day(given, 1))];
+/** Tells the days that are neither part of a weekend nor among the holidays that were given. */
+function workdays(given: Arguments): (serial: number) => boolean {
   const free = new Set(given.isGiven(2) ? daysIn(given.area(2)) : []);
+  return (serial) => toDate(serial).getUTCDay() % 6 !== 0 && !free.has(serial);
+}
+
+function countWorkdays(given: Arguments): number {
+  const [one, other] = [toSerial(day(given, 0)), toSerial(day(given, 1))];
+  const isWorkday = workdays(given);
   const [first, last] = [Math.min(one, other), Math.max(one, other)];
   if (last - first > 100_000) throw new UnknownResult();
   let days = 0;
-  for (let serial = first; serial <= last; serial++) {
-    if (toDate(serial).getUTCDay() % 6 !== 0 && !free.has(serial)) days += 1;
-  }
+  for (let serial = first; serial <= last; serial++) if (isWorkday(serial)) days += 1;
   return one <= other ? days : -days;
+}
+
+function workdayAfter(given: Arguments): number {
+  let serial = toSerial(day(given, 0));
+  const days = whole(given, 1);
+  const isWorkday = workdays(given);
+  if (Math.abs(days) > 50_000) throw new UnknownResult();
+  for (let left = Math.abs(days); left > 0;) {
+    serial += Math.sign(days);
+    if (isWorkday(serial)) left -= 1;
+  }
+  return known(serial);
 }
 
 function weekday(given: Arguments): number {
@@ -142,5 +158,6 @@ export const dateFunctions: Readonly<Record<string, FormulaFunction>> = {
   EOMONTH: (given) => monthsLater(day(given, 0), whole(given, 1), true),
   DAYS: (given) => toSerial(day(given, 0)) - toSerial(day(given, 1)),
   DATEDIF: dateDifference,
-  NETWORKDAYS: workingDays,
+  NETWORKDAYS: countWorkdays,
+  WORKDAY: workdayAfter,
 };

@@ -100,10 +100,21 @@ test.each([
   ['1:50', undefined, 'text General'],
   ['1.10', undefined, 'text General'],
   ['3-2', 'yyyy-mm-dd', 'text General'],
+  [45, 'hh:mm', '45 General'],
+  [0.5, 'hh:mm', '0.5 hh:mm'],
+  [3, 'yyyy-mm-dd', '3 General'],
+  [46357, 'yyyy-mm-dd', '46357 yyyy-mm-dd'],
   [null, 'hh:mm', ' hh:mm'],
   ['', '@', ' @'],
 ])('%j in a column of format %j is stored as %j', async (value, format, stored) => {
   expect((await storedRow(await workbookWith(value, format)))[0]).toBe(stored);
+});
+
+test('an hourly rate below hours is a number, and so is the pay', async () => {
+  const columns = [{ header: '工时', format: '[h]:mm' }];
+  const bytes = await makeWorkbook([{ name: 'a', columns, rows: [['8:00'], [20], ['=A2*24*A3']] }]);
+  const [sheet] = await extractSheetRows(bytes);
+  expect(sheet!.rows.slice(1)).toEqual([['8:00'], ['20'], ['160']]);
 });
 
 test('a time and two lengths lead to the time of a clock', async () => {

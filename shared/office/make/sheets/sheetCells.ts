@@ -1,5 +1,6 @@
 import { columnLetters } from '../../cells/cellRefs.ts';
 import type { Cell } from '../../cells/cell.ts';
+import { isNoTime } from '../../cells/formatPlaces.ts';
 import { storedFormula } from './formulaText.ts';
 import { type ColumnUses, isCounted } from './columnUses.ts';
 import { type ColumnReading, findAmount, findDate, readColumns } from './writtenValues.ts';
@@ -24,7 +25,9 @@ const LONGEST_TEXT = 32_767;
 
 function toCell(value: CellValue, column: ColumnReading, place: string): Cell {
   if (value === null || value === '') return { kind: 'empty', value: null };
-  if (typeof value === 'number') return { kind: 'number', value };
+  if (typeof value === 'number') {
+    return { kind: 'number', value, ...(isNoTime(value, column.format) && { format: '' }) };
+  }
   if (typeof value === 'boolean') return { kind: 'truth', value };
   if (value.length > LONGEST_TEXT) throw new Error(`${place} has over ${LONGEST_TEXT} characters.`);
   if (column.format === '@') return { kind: 'text', value };
