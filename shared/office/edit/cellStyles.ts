@@ -14,6 +14,8 @@ export class CellStyles {
   #formatIds: ReadonlyMap<string, string> = new Map();
   #formats: ReadonlyMap<string, string> = new Map();
   #marks: ReadonlyMap<string, string> = new Map();
+  #styles: readonly Element[] = [];
+  readonly #fonts: readonly Element[];
   /** What `withFormat` has answered: whole columns ask for the same. */
   readonly #found = new Map<string, string>();
   /** Once it has a new style. */
@@ -21,6 +23,8 @@ export class CellStyles {
 
   constructor(document: Document | null) {
     this.#document = document;
+    const lists = document ? xmlElements(document, 'fonts') : [];
+    this.#fonts = lists.flatMap((list) => childElements(list, 'font'));
     if (document) this.#read(document);
   }
 
@@ -32,6 +36,7 @@ export class CellStyles {
       (id, code) => code ?? getFormatFromId(Number(id)) ?? '',
     );
     this.#marks = readCellFormats(document, typedMarks);
+    this.#styles = xmlElements(document, 'cellXfs').flatMap((list) => childElements(list, 'xf'));
   }
 
   showsDate(style: string): boolean {
@@ -41,6 +46,10 @@ export class CellStyles {
   /** The number format of a style. */
   formatOf(style: string): string {
     return this.#formats.get(style) ?? '';
+  }
+
+  showsAnyNumber(style: string): boolean {
+    return /^(?:general)?$/i.test(this.formatOf(style));
   }
 
   /** The number by which the workbook knows that format. */
@@ -53,19 +62,44 @@ export class CellStyles {
     return this.#marks.get(style) ?? '';
   }
 
+  isBold(style: string): boolean {
+    return this.#hasFontMark(style, 'b');
+  }
+
+  isUnderlined(style: string): boolean {
+    return this.#hasFontMark(style, 'u');
+  }
+
+  #hasFontMark(style: string, name: string): boolean {
+    const font = this.#fonts[Number(this.#styles[Number(style)]?.getAttribute('fontId'))];
+    const [mark] = font ? childElements(font, name) : [];
+    return mark !== undefined && !/^(?:0|false|none)$/.test(mark.getAttribute('val') ?? '');
+  }
+
+  /** The same for all styles with the same font, fill and border. */
+  lookOf(style: string): string {
+    const own = this.#styles[Number(style)];
+    return ['fontId', 'fillId', 'borderId'].map((part) => own?.getAttribute(part)).join(' ');
+  }
+
   /** The style with the number format `formatId` that is like `style` in all else. */
   withFormat(formatId: string, style: string): string {
+    if (this.formatIdOf(style) === formatId) return style;
     const wanted = `${formatId} ${style}`;
     const found = this.#found.get(wanted) ?? this.#findWithFormat(formatId, style);
     this.#found.set(wanted, found);
     return found;
   }
 
+  withoutFormat(style: string): string {
+    return this.showsAnyNumber(style) ? style : this.withFormat('0', style);
+  }
+
   #findWithFormat(formatId: string, style: string): string {
-    const [list] = this.#document ? xmlElements(this.#document, 'cellXfs') : [];
-    const known = list ? childElements(list, 'xf') : [];
+    const known = this.#styles;
     const own = known[Number(style)];
-    if (!list || !own) return style;
+    if (!own) return style;
+    const list = own.parentNode as Element;
     const wanted = own.cloneNode(true) as Element;
     wanted.setAttribute('numFmtId', formatId);
     wanted.setAttribute('applyNumberFormat', '1');

@@ -1,6 +1,7 @@
 import type { Element } from '@xmldom/xmldom';
-import { parseCellRef } from '../cells/cellRefs.ts';
+import { columnLetters, parseCellRef } from '../cells/cellRefs.ts';
 import { childElements } from '../xmlParts.ts';
+import { styleOf } from './cellStyles.ts';
 import { createLike, preserveSpace } from './xmlWriting.ts';
 
 /** The child numbered `number`; a missing one is made in its place among the others. */
@@ -27,14 +28,18 @@ function findOrInsert(
 export const listColumns = (sheetData: Element): Element[] =>
   childElements(sheetData.parentNode!, 'cols').flatMap((list) => childElements(list, 'col'));
 
-/** The style in which an office program shows a cell that is not stored. */
-function findInheritedStyle(sheetData: Element, row: Element, column: number): string | null {
-  if (/^(?:1|true)$/.test(row.getAttribute('customFormat') ?? '')) return row.getAttribute('s');
+function findColumnStyle(sheetData: Element, column: number): string {
   const columns = listColumns(sheetData).find(
     (range) =>
       Number(range.getAttribute('min')) <= column && column <= Number(range.getAttribute('max')),
   );
-  return columns?.getAttribute('style') ?? null;
+  return columns?.getAttribute('style') || '0';
+}
+
+/** The style in which an office program shows a cell that is not stored. */
+function findInheritedStyle(sheetData: Element, row: Element, column: number): string | null {
+  const hasOwnStyle = /^(?:1|true)$/.test(row.getAttribute('customFormat') ?? '');
+  return hasOwnStyle ? row.getAttribute('s') : findColumnStyle(sheetData, column);
 }
 
 export function findOrCreateCell(sheetData: Element, reference: string): [Element, isNew: boolean] {
@@ -49,15 +54,53 @@ export function findOrCreateCell(sheetData: Element, reference: string): [Elemen
   return [cell, isNew];
 }
 
-/** That of the row right above, if it is stored. */
-export function findCellAbove(cell: Element): Element | undefined {
+/** Whether a cell is empty and has no other style than its whole column. */
+export function isUntouched(cell: Element): boolean {
+  const [, column] = parseCellRef(cell.getAttribute('r') ?? '');
+  const sheetData = cell.parentNode!.parentNode as Element;
+  return !cell.hasChildNodes() && styleOf(cell) === findColumnStyle(sheetData, column);
+}
+
+type Side = 'previousSibling' | 'nextSibling';
+
+function findElementBeside(element: Element, side: Side): Element | undefined {
+  let next = element[side];
+  while (next && next.nodeType !== next.ELEMENT_NODE) next = next[side];
+  return (next ?? undefined) as Element | undefined;
+}
+
+function referenceBeside(cell: Element, down: number, right: number): string {
   const [row, column] = parseCellRef(cell.getAttribute('r') ?? '');
-  let above = cell.parentNode!.previousSibling;
-  while (above && above.nodeType !== above.ELEMENT_NODE) above = above.previousSibling;
-  if (!above || Number((above as Element).getAttribute('r')) !== row - 1) return undefined;
-  return childElements(above, 'c').find(
-    (other) => parseCellRef(other.getAttribute('r') ?? '')[1] === column,
-  );
+  return columnLetters(column + right) + (row + down);
+}
+
+const findInNextRow =
+  (side: Side, down: number) =>
+  (cell: Element): Element | undefined => {
+    const row = findElementBeside(cell.parentNode as Element, side);
+    const reference = referenceBeside(cell, down, 0);
+    return row && childElements(row, 'c').findLast((one) => one.getAttribute('r') === reference);
+  };
+
+/** That of the row right above, if it is stored. */
+export const findCellAbove = findInNextRow('previousSibling', -1);
+export const findCellBelow = findInNextRow('nextSibling', 1);
+
+export function findCellToLeft(cell: Element): Element | undefined {
+  const left = findElementBeside(cell, 'previousSibling');
+  return left?.getAttribute('r') === referenceBeside(cell, 0, -1) ? left : undefined;
+}
+
+export function findOrCreateCellToRight(cell: Element): Element {
+  const reference = referenceBeside(cell, 0, 1);
+  const next = findElementBeside(cell, 'nextSibling');
+  if (next?.getAttribute('r') === reference) return next;
+  const right = createLike(cell, 'c');
+  right.setAttribute('r', reference);
+  const row = cell.parentNode as Element;
+  row.removeAttribute('spans');
+  row.insertBefore(right, cell.nextSibling);
+  return right;
 }
 
 /** Puts a formula, a number or a text into the cell, or nothing. It keeps its style. */

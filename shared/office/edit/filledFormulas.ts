@@ -2,6 +2,7 @@ import type { Element } from '@xmldom/xmldom';
 import { findCellPlace, parseCellRange, parseCellRef } from '../cells/cellRefs.ts';
 import { movedFormula } from '../formulas/formulaSyntax.ts';
 import { childElements } from '../xmlParts.ts';
+import { findCellAbove } from './cellWriting.ts';
 
 const isFilled = (formula: Element) => formula.getAttribute('t') === 'shared';
 
@@ -34,6 +35,12 @@ export function formulaOf(cell: Element | undefined): string {
     }
   }
   return '';
+}
+
+/** Whether a cell has the formula of the one above it, filled down. */
+export function goesOn(cell: Element): boolean {
+  const above = formulaOf(findCellAbove(cell));
+  return above !== '' && movedFormula(above, 1, 0) === formulaOf(cell);
 }
 
 /** The next cell that is filled with the same formula. */

@@ -2,7 +2,8 @@ import type { Element } from '@xmldom/xmldom';
 import type { Cell } from '../cells/cell.ts';
 import { shownTime } from '../cells/formatPlaces.ts';
 import { parseCellRef } from '../cells/cellRefs.ts';
-import { findKinds } from '../cells/formulaKinds.ts';
+import { findKinds, type Kind } from '../cells/formulaKinds.ts';
+import { findReferences, type Reference } from '../formulas/formulaSyntax.ts';
 import { childElements, xmlElements } from '../xmlParts.ts';
 import { type CellStyles, styleOf } from './cellStyles.ts';
 import { findCellAbove } from './cellWriting.ts';
@@ -20,35 +21,67 @@ function readKind(cell: Element, styles: CellStyles): Cell {
   return { kind: shown === 'date' ? 'date' : 'time', value: 0, format: '' };
 }
 
-/** Shows the dates and times that new formulas result in as such, where their cells have no format. */
+const COUNT = /^(?:COUNT|SUBTOTAL\((?:10)?[23],)/i;
+const WHOLE_NUMBERS = /^0(?:_.)?(?:;|$)/;
+
+/** Such as a margin below the amounts that it is worked out from. */
+function isShare(formula: string, column: number): boolean {
+  const [, divisor = ''] = /\/([^/"']+)$/.exec(formula) ?? [];
+  const isOfColumn = ({ first }: Reference) => first.column === column;
+  return !/\b(?:COUNT|ROWS)/i.test(divisor) && findReferences(divisor).some(isOfColumn);
+}
+
+/** Whether a result that is no date or time would show as something else in the format of its column. */
+function isUnlikeColumn(cell: Element, kind: Kind, format: string): boolean {
+  const formula = cell.textContent ?? '';
+  return (
+    format === '@' ||
+    (shownTime(format) !== undefined && (kind === 'number' || kind === 'days')) ||
+    (WHOLE_NUMBERS.test(format) && /AVERAGE|MEDIAN|\//i.test(formula)) ||
+    COUNT.test(formula) ||
+    isShare(formula, parseCellRef(cell.getAttribute('r') ?? '')[1])
+  );
+}
+
+/** The number format that a result needs instead of the one of its cell. */
+function findFormat(cell: Element, found: Kind, styles: CellStyles): string | undefined {
+  const own = styleOf(cell);
+  const kind = found === 'span' ? 'time' : found;
+  if (kind !== 'date' && kind !== 'time' && kind !== 'hours') {
+    const isUnlike =
+      !styles.showsAnyNumber(own) && isUnlikeColumn(cell, kind, styles.formatOf(own));
+    return isUnlike ? '0' : undefined;
+  }
+  const above = findCellAbove(cell);
+  const fitting = [own, above ? styleOf(above) : own].find((style) => {
+    const shown = shownTime(styles.formatOf(style));
+    return shown === kind || (shown === 'hours' && kind === 'time');
+  });
+  return fitting ? styles.formatIdOf(fitting) : USUAL[kind];
+}
+
+/** Gives new formulas another number format where their results would not show as what they are. */
 export function formatResults(
   sheetData: Element,
   formulas: ReadonlySet<Element>,
   styles: CellStyles,
 ): void {
-  const plain = new Map<Cell, Element>();
+  const written = new Map<Cell, Element>();
   const grid: Cell[][] = [];
   for (const cell of xmlElements(sheetData, 'c')) {
     const [row, column] = parseCellRef(cell.getAttribute('r') ?? '');
-    const isPlain = formulas.has(cell) && /^(?:general)?$/i.test(styles.formatOf(styleOf(cell)));
-    const content: Cell = isPlain
+    const content: Cell = formulas.has(cell)
       ? { kind: 'formula', value: cell.textContent ?? '' }
       : readKind(cell, styles);
-    if (isPlain) plain.set(content, cell);
+    if (formulas.has(cell)) written.set(content, cell);
     while (grid.length < row) grid.push([]);
     const cells = grid[row - 1]!;
     while (cells.length < column - 1) cells.push(EMPTY);
     cells.push(content);
   }
-  if (plain.size === 0) return;
-  for (const [content, found] of findKinds(new Map([['', grid]]), [])) {
-    const kind = found === 'span' ? 'time' : found;
-    if (kind !== 'date' && kind !== 'time' && kind !== 'hours') continue;
-    const cell = plain.get(content)!;
-    const above = findCellAbove(cell);
-    const shown = above && shownTime(styles.formatOf(styleOf(above)));
-    const isFitting = shown === kind || (shown === 'hours' && kind === 'time');
-    const format = isFitting ? styles.formatIdOf(styleOf(above!)) : USUAL[kind];
-    cell.setAttribute('s', styles.withFormat(format, styleOf(cell)));
+  for (const [content, kind] of findKinds(new Map([['', grid]]), [])) {
+    const cell = written.get(content)!;
+    const format = findFormat(cell, kind, styles);
+    if (format) cell.setAttribute('s', styles.withFormat(format, styleOf(cell)));
   }
 }

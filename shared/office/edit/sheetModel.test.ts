@@ -151,6 +151,92 @@ test('a new total of times in a workbook shows as a time, with a 0 among them to
   expect(sheet!.rows[1]![1]).toBe('17:30:00');
 });
 
+/** The font, fill, border and number format of each style in `listFile`. */
+const looks = {
+  plain: [0, 0, 0, 0],
+  heading: [1, 1, 1, 0],
+  entry: [0, 0, 1, 0],
+  amount: [0, 0, 1, 7],
+  date: [0, 0, 1, 14],
+  share: [0, 0, 1, 9],
+  text: [0, 0, 1, 49],
+  count: [0, 0, 1, 1],
+  striped: [0, 1, 1, 0],
+  link: [2, 0, 1, 0],
+  total: [1, 0, 1, 0],
+  columnC: [0, 0, 0, 0],
+};
+const names = Object.keys(looks);
+
+/** A workbook whose rows have cells that look like that and hold a number each. */
+function listFile(rows: readonly string[]): Promise<Uint8Array> {
+  const styles = Object.values(looks).map(
+    ([font, fill, border, format]) =>
+      `<xf fontId="${font}" fillId="${fill}" borderId="${border}" numFmtId="${format}" applyNumberFormat="1"/>`,
+  );
+  const cells = rows.map((row, at) => {
+    const stored = row
+      .split(' ')
+      .map(
+        (name, right) => `<c r="${'AB'[right]}${at + 1}" s="${names.indexOf(name)}"><v>1</v></c>`,
+      );
+    return `<row r="${at + 1}">${stored.join('')}</row>`;
+  });
+  return officeFile('xlsx', {
+    [SHEET]: (text) =>
+      text
+        .replace('max="5" min="5" style="1"', `max="3" min="3" style="${names.indexOf('columnC')}"`)
+        .replace(/(?<=<sheetData>).*<\/mergeCells>/s, () => `${cells.join('')}</sheetData>`),
+    'xl/styles.xml': (text) =>
+      text
+        .replace(/<fonts.*<\/fonts>/s, '<fonts><font/><font><b/></font><font><u/></font></fonts>')
+        .replace(/<cellXfs.*<\/cellXfs>/s, `<cellXfs>${styles.join('')}</cellXfs>`),
+  });
+}
+
+/** How the cells of a column look that stand in `sheet`. */
+const looksIn = (sheet: string, column: string) =>
+  Array.from(sheet.matchAll(new RegExp(`<c r="${column}\\d"(?: s="(\\d+)")?`, 'g'))).map(
+    ([, style = 0]) => names[Number(style)],
+  );
+
+test.each([
+  ['heading entry entry', '茶', 'entry'],
+  ['heading', '茶', 'plain'],
+  ['heading heading', '茶', 'plain'],
+  ['entry entry entry total', '茶', 'plain'],
+  ['heading striped entry striped entry', '茶', 'striped'],
+  ['heading entry link entry link', '茶', 'entry'],
+  ['heading link entry link entry', '茶', 'entry'],
+  ['heading entry entry striped', '茶', 'entry'],
+  ['amount amount', '12.5', 'amount'],
+  ['amount amount', '=SUM(A1:A2)', 'amount'],
+  ['amount amount', '=A2/A1', 'entry'],
+  ['date date', '2026-01-05', 'date'],
+  ['date date', '3', 'entry'],
+  ['date date', '=COUNT(A1:A2)', 'entry'],
+  ['date date', '=A2+30', 'date'],
+  ['share share', '5%', 'share'],
+  ['share share', '5', 'entry'],
+  ['text text', '=SUM(A1:A2)', 'entry'],
+  ['count count', '0.2', 'entry'],
+  ['count count', '=SUM(A1:A2)', 'count'],
+  ['count count', '=AVERAGE(A1:A2)', 'entry'],
+])('below %s, a new cell with %s looks like: %s', async (above, typed, expected) => {
+  const rows = above.split(' ');
+  const edits = new Map([[`${SHEET}#A${rows.length + 1}`, typed]]);
+  const { zip } = await loadOfficeDocument(await listFile(rows), 'xlsx', edits, true);
+  expect(looksIn(await zip.file(SHEET)!.async('string'), 'A')).toEqual([...rows, expected]);
+});
+
+test('a new column looks like the one to its left, but for the number format', async () => {
+  const before = await listFile(['heading heading', 'entry amount', 'total total']);
+  const typeIn = async (cell: string) =>
+    partText(await type(`${SHEET}#${cell}`, '备注', before), SHEET);
+  expect(looksIn(await typeIn('C1'), 'C')).toEqual(['heading', 'entry', 'total']);
+  expect(looksIn(await typeIn('C2'), 'C')).toEqual(['columnC']);
+});
+
 test.each([
   ['A2:C2', 'SUM(A1:A$1,$A1)', 'B2:C2', 'SUM(B1:B$1,$A1)'],
   ['A2:A3', 'SUM(A1:A$1,$A1)*T[[#This Row],[Q4]]', 'A3:A3', 'SUM(A2:A$1,$A2)*T[[#This Row],[Q4]]'],
@@ -186,6 +272,8 @@ test.each([
   [{ A3: '甲公司', B3: '累计' }, 'A1:B3'],
   [{ A3: '数据汇总', B3: '李四', A4: '发邮件', B4: '王五' }, 'A1:B4'],
   [{ A3: '甲公司', B3: '合计' }, 'A1:B2'],
+  [{ A3: '全年合计', B3: '已核对' }, 'A1:B2'],
+  [{ A3: 'Totals', B3: 'checked' }, 'A1:B2'],
   [{ A3: 'Q1总额', B3: '16 hrs' }, 'A1:B2'],
   [{ A3: 'Dec 31, 2026', B3: 'Total sales' }, 'A1:B2'],
   [{ A3: '毛利', B3: '=LEN(A3)', A4: '总成本', B4: '=LEN(A4)' }, 'A1:B4'],

@@ -6,10 +6,17 @@ import { cellText, childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { dateInCell } from '../cells/typedDates.ts';
 import { numberTyped } from '../cells/amounts.ts';
 import { type CellStyles, styleOf } from './cellStyles.ts';
-import { findCellAbove, findOrCreateCell, listColumns, writeCell } from './cellWriting.ts';
+import {
+  findCellAbove,
+  findOrCreateCell,
+  isUntouched,
+  listColumns,
+  writeCell,
+} from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
-import { handOnFormula, isReplaceable } from './filledFormulas.ts';
+import { goesOn, handOnFormula, isReplaceable } from './filledFormulas.ts';
 import { findLockedCells } from './lockedCells.ts';
+import { takeLook } from './newCellLooks.ts';
 import { formatResults } from './resultFormats.ts';
 
 const LONGEST_CELL_TEXT = 32_767;
@@ -122,7 +129,8 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
   const own = Array.from(edits)
     .filter(([id]) => id.startsWith(prefix))
     .map(([id, text]) => [id.slice(prefix.length), text] as const);
-  const formulas = new Set<Element>();
+  /** New formulas whose results their cells may show as something else. */
+  const unsure = new Set<Element>();
   // From the top, since a cell may take the format of the one above.
   for (const [reference, text] of own.sort(byRow)) {
     const refusal = new Error(`无法保存单元格 ${reference}`);
@@ -131,14 +139,18 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
     if (readCell(cell, workbook).locked) {
       throw childElements(cell, 'f').length > 0 ? new Error('公式单元格只读。') : refusal;
     }
+    const isBlank = isUntouched(cell);
+    if (isBlank && text) takeLook(cell, text, workbook.styles);
     handOnFormula(cell);
     writeText(cell, text, workbook);
-    if (childElements(cell, 'f').length > 0) formulas.add(cell);
+    const isFormula = childElements(cell, 'f').length > 0;
+    const isPlain = workbook.styles.showsAnyNumber(styleOf(cell));
+    if (isFormula && (isPlain || (isBlank && !goesOn(cell)))) unsure.add(cell);
     reach(reference);
     if (isNew) dimension?.setAttribute('ref', `A1:${columnLetters(lastColumn)}${lastRow}`);
   }
 
-  if (formulas.size > 0) formatResults(sheetData, formulas, workbook.styles);
+  if (unsure.size > 0) formatResults(sheetData, unsure, workbook.styles);
 
   const rows = Math.min(LAST_ROW, Math.max(30, lastRow + 5));
   const cols = Math.min(LAST_COLUMN, Math.max(8, lastColumn + 2));

@@ -15,6 +15,9 @@ const fields: EditField[] = [
   { id: 's#C3', value: '2025-12-02', marks: '-' },
   { id: 's#D2', value: '09:00', marks: ':' },
   { id: 's#D4', value: '', marks: '-' },
+  { id: 's#E1', value: '320', marks: '¥￥' },
+  { id: 's#E2', value: '280', marks: '¥￥' },
+  { id: 's#F2', value: '280', marks: '¥￥' },
 ];
 
 test.each([
@@ -39,6 +42,9 @@ test.each([
   ['D4', '2026-12-30', false],
   ['D4', '12月30日', true],
   ['D4', '共2笔', false],
+  // Two cells hand on what they share.
+  ['E3', '¥15', false],
+  ['F3', '¥15', true],
   // Only the cell right above hands its format on.
   ['C6', '2026-12-30', true],
 ])('%s with %s is taken for more than the text that it is: %s', (cell, text, expected) => {

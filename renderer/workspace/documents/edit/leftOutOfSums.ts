@@ -9,7 +9,12 @@ const OF_DATES = /[-:]/;
 const DATE =
   /^(?=.*\d)(?:[\d\s.,/:：年月日号时点分半上下午-]|\b(?:[ap]m|jan|feb|ma[ry]|apr|ju[nl]|aug|sep|oct|nov|dec)\w*\b)+$/i;
 
+const above = (id: string) => id.replace(/\d+$/, (row) => String(Number(row) - 1));
 const columnOf = (id: string) => id.slice(id.lastIndexOf('#') + 1).replace(/\d+$/, '');
+
+/** Whether `text` is stored as a number in a cell with these marks; dates are numbers too. */
+const isNumber = (text: string, marks: string) =>
+  numberTyped(text, marks) !== undefined || dateInCell(text, marks) !== undefined;
 
 /** The columns that hold more numbers than texts which look like some. */
 function findNumberColumns({ fields }: EditPage): ReadonlySet<string> {
@@ -34,35 +39,33 @@ function findNumberColumns({ fields }: EditPage): ReadonlySet<string> {
 export function findLeftOut(page: EditPage): (field: EditField, edits: Edits) => boolean {
   const numberColumns = findNumberColumns(page);
   const dateColumns = new Set<string>();
-  const marksOf = new Map<string, string>();
-  for (const { id, value, isText, marks } of page.fields) {
-    if (!marks) continue;
-    marksOf.set(id, marks);
+  const stored = new Map<string, string>();
+  for (const { id, value, isText, marks = '' } of page.fields) {
+    stored.set(id, marks);
     if (value && !isText && OF_DATES.test(marks)) dateColumns.add(columnOf(id));
   }
 
   /** What `marksAfter` found with the latest edits, since each new row asks for all those above it. */
   const found = new Map<string, string>();
   let latest: Edits | undefined;
-  /** The marks of a cell once it is stored: a date takes over the format of the cell above. */
-  const marksAfter = (edits: Edits, id: string, own = marksOf.get(id) ?? ''): string => {
+  /**
+   * The marks of a cell once it is stored: a date takes over the format of the cell above, and a new
+   * cell the one that the two above it share.
+   */
+  const marksAfter = (edits: Edits, id: string, own = stored.get(id) ?? ''): string => {
     const text = edits.get(id);
-    if (!text || own === '@' || dateInCell(text, own) !== undefined) return own;
+    if (!text || own === '@' || isNumber(text, own)) return own;
     if (latest !== edits) found.clear();
     latest = edits;
     const known = found.get(id);
     if (known !== undefined) return known;
-    const above = marksAfter(
-      edits,
-      id.replace(/\d+$/, (row) => String(Number(row) - 1)),
-    );
-    const marks = dateInCell(text, above) === undefined ? own : above;
+    const next = marksAfter(edits, above(id));
+    const isShared = !stored.has(id) && next === marksAfter(edits, above(above(id)));
+    const takesOver = isShared ? isNumber(text, next) : dateInCell(text, next) !== undefined;
+    const marks = takesOver ? next : own;
     found.set(id, marks);
     return marks;
   };
-  const staysText = (text: string, { id, marks = '' }: EditField, edits: Edits) =>
-    numberTyped(text, marks) === undefined &&
-    dateInCell(text, marksAfter(edits, id, marks)) === undefined;
 
   return (field, edits) => {
     const { id, value, isText = false, locked, marks = '' } = field;
@@ -74,6 +77,6 @@ export function findLeftOut(page: EditPage): (field: EditField, edits: Edits) =>
       (isAmongDates && (value === '' ? DATE : /\d/).test(text)) ||
       (numberColumns.has(column) && AMOUNT.test(text));
     if (locked || !looksLikeMore) return false;
-    return text === value ? isText : staysText(text, field, edits);
+    return text === value ? isText : !isNumber(text, marksAfter(edits, id, marks));
   };
 }

@@ -1,0 +1,85 @@
+/** Gives new cells the look of the list that they go on with. */
+import type { Element } from '@xmldom/xmldom';
+import { numberTyped } from '../cells/amounts.ts';
+import { hidesNumber } from '../cells/formatPlaces.ts';
+import { childElements } from '../xmlParts.ts';
+import { type CellStyles, styleOf } from './cellStyles.ts';
+import {
+  findCellAbove,
+  findCellBelow,
+  findCellToLeft,
+  findOrCreateCellToRight,
+} from './cellWriting.ts';
+
+const isText = (cell: Element) => /^(?:s|str|inlineStr)$/.test(cell.getAttribute('t') ?? '');
+
+/** The headings of a list may fill several rows. The first cell of an entry may be bold as well. */
+const isHeading = (cell: Element, styles: CellStyles) =>
+  styles.isBold(styleOf(cell)) &&
+  childElements(cell.parentNode!, 'c').every((one) => styles.isBold(styleOf(one)));
+
+/** The styles of the nearest cells above. */
+function stylesAbove(cell: Element): string[] {
+  const found: string[] = [];
+  for (let above = findCellAbove(cell); above && found.length < 4; above = findCellAbove(above)) {
+    found.push(styleOf(above));
+  }
+  return found;
+}
+
+/** The nearest look that others share, since the last entry may be marked, or the next of two that take turns. */
+function findListStyle(above: readonly string[], styles: CellStyles): string | undefined {
+  const looks = above.map((style) => styles.lookOf(style));
+  const takesTurns = looks[0] === looks[2] && looks[1] === looks[3];
+  // Links among other texts are no stripes.
+  const isLink = !styles.isUnderlined(above[0]!) && styles.isUnderlined(above[1] ?? '');
+  const next =
+    takesTurns && !isLink ? 1 : looks.findIndex((look, at) => looks.includes(look, at + 1));
+  const style = above[next];
+  // Below a total, which is bold, the list is at its end.
+  if (!style || styles.isBold(style) !== styles.isBold(above[0]!)) return undefined;
+  const isSameFormat = styles.formatIdOf(above[0]!) === styles.formatIdOf(above[1]!);
+  return isSameFormat ? style : styles.withoutFormat(style);
+}
+
+function goOnWithList(cell: Element, text: string, styles: CellStyles): void {
+  const above = findCellAbove(cell);
+  if (!above || isHeading(above, styles)) return;
+  const style = findListStyle(stylesAbove(cell), styles);
+  if (!style || style === styleOf(cell)) return;
+  const format = styles.formatOf(style);
+  const number = numberTyped(text, '');
+  const isUnfit =
+    number !== undefined && (format === '@' ? !isText(above) : hidesNumber(Number(number), format));
+  cell.setAttribute('s', isUnfit ? styles.withoutFormat(style) : style);
+}
+
+/** Whether nothing stands above a cell but the title of its list. */
+function isOnTop(cell: Element): boolean {
+  const above = findCellAbove(cell);
+  if (!above?.hasChildNodes()) return true;
+  return childElements(above.parentNode!, 'c').filter((one) => one.hasChildNodes()).length === 1;
+}
+
+/** A new heading beside those of a list: its column looks like the one to the left. */
+function startColumn(heading: Element, styles: CellStyles): void {
+  const left = findCellToLeft(heading);
+  const other = left && findCellToLeft(left);
+  if (!left?.hasChildNodes() || !other?.hasChildNodes()) return;
+  if (styles.lookOf(styleOf(left)) !== styles.lookOf(styleOf(other))) return;
+  if (!isOnTop(left) || !isOnTop(other)) return;
+  const own = styleOf(heading);
+  for (let beside: Element | undefined = left; beside; beside = findCellBelow(beside)) {
+    const style = styles.withoutFormat(styleOf(beside));
+    if (style === own) continue;
+    const cell = findOrCreateCellToRight(beside);
+    if (styleOf(cell) === '0' || styleOf(cell) === own) cell.setAttribute('s', style);
+  }
+}
+
+/** For an untouched cell, before `text` is written into it. */
+export function takeLook(cell: Element, text: string, styles: CellStyles): void {
+  const own = styleOf(cell);
+  goOnWithList(cell, text, styles);
+  if (styleOf(cell) === own && styles.showsAnyNumber(own)) startColumn(cell, styles);
+}
