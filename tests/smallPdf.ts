@@ -5,7 +5,12 @@ interface PdfOptions {
   /** How the content is packed. */
   filter?: string;
   trailer?: string;
-  /** What was entered on each page, in the words of the format. Each entry shows a black box. */
+  /** What the file says of itself, such as its layers. */
+  catalog?: string;
+  /**
+   * What was entered on each page, in the words of the format. Each entry shows a black box; the
+   * first is the object after the sixth and the pages.
+   */
   entries?: string[];
 }
 
@@ -21,20 +26,22 @@ const BLACK_BOX = '0 0 9 9 re f';
 /** A PDF whose pages all show what `content` draws. */
 export function smallPdf(
   content: string,
-  { font, pages = 1, filter = '', trailer = '', entries = [] }: PdfOptions = {},
+  { font, pages = 1, filter = '', trailer = '', catalog = '', entries = [] }: PdfOptions = {},
 ) {
   const kids = Array.from({ length: pages }, (_, index) => `${index + 5} 0 R`).join(' ');
   const annotations = entries.map((entry) => `<<${entry}/F 4/AP<</N ${pages + 5} 0 R>>>>`);
+  const places = annotations.map((_, index) => `${pages + 6 + index} 0 R`).join(' ');
   const objects = [
-    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Catalog/Pages 2 0 R${catalog}>>`,
     `<</Type/Pages/Count ${pages}/Kids[${kids}]/MediaBox[0 0 600 800]/Resources<</Font<</F1 3 0 R>>>>>>`,
     font ?? '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
     `<</Length ${content.length}${filter && `/Filter ${filter}`}>>\nstream\n${content}\nendstream`,
     ...Array.from(
       { length: pages },
-      () => `<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[${annotations.join('')}]>>`,
+      () => `<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[${places}]>>`,
     ),
     `<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length ${BLACK_BOX.length}>>\nstream\n${BLACK_BOX}\nendstream`,
+    ...annotations,
   ];
   let text = '%PDF-1.4\n';
   const offsets = objects.map((object, index) => {

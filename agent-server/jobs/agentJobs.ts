@@ -12,6 +12,7 @@ const jobs = {
   readText: async () => (await import('../extensions/office/jobs/readText.ts')).readText,
   replaceText: async () => (await import('../extensions/office/jobs/replaceText.ts')).replaceText,
   setCells: async () => (await import('../extensions/office/jobs/setCells.ts')).setCells,
+  arrangePdf: async () => (await import('../extensions/office/jobs/arrangePdf.ts')).arrangePdf,
   scalePicture: async () => (await import('../pictures/scalePicture.ts')).scalePicture,
   repairDatabase: async () => (await import('../sessions/repairDatabase.ts')).repairDatabase,
 };

@@ -46,7 +46,7 @@ const bytesOf = (name: string) => readFile(join(folder, name));
 
 /** The text of the result; that of a failure begins with "!". */
 async function call(tool: string, input: JsonObject, signal = new AbortController().signal) {
-  const [source, name] = tool.startsWith('create')
+  const [source, name] = /^(?:create|arrange)_/.test(tool)
     ? [maker, 'orvane-office']
     : [editor, 'computercontroller'];
   const context = { sessionId: 's1', workingDir: folder, signal, notify: () => undefined };
@@ -161,6 +161,42 @@ test('a PDF is read by pages, with the character tables that it does not bring',
     smallPdf('BT /F1 12 Tf 50 700 Td <D6D0CEC4> Tj ET', { font: CHINESE_FONT, pages: 2 }),
   );
   expect(await read('a.pdf')).toBe('[Page 1 of 2]\n中文\n[Page 2 of 2]\n中文');
+});
+
+test('a PDF is made of the pages asked for, in their order, or nothing is written', async () => {
+  const page = (text: string, options = {}) =>
+    smallPdf(`BT /F1 12 Tf 50 700 Td (${text}) Tj ET`, options);
+  const form = (value: string, pages: number) => ({
+    pages,
+    entries: [`/Subtype/Widget/FT/Tx/T(who)/V(${value})/Rect[0 0 90 9]`],
+    catalog: `/AcroForm<</Fields[${pages + 6} 0 R]>>`,
+  });
+  const before = page('C');
+  await put('a.pdf', page('A', form('Li', 2)));
+  await put('b.pdf', page('B', form('Anna', 1)));
+  await put('c.pdf', before);
+  await put('layers.pdf', page('', { catalog: '/OCProperties<</OCGs[3 0 R]/D<</OFF[3 0 R]>>>>' }));
+  await put('text.pdf', 'text');
+  const arrange = (...parts: { path: string; pages?: string }[]) =>
+    call('arrange_pdf', { path: 'c.pdf', parts, overwrite: true });
+  const refused = await Promise.all([
+    arrange({ path: 'a.pdf', pages: '3' }),
+    ...['text', 'none', 'layers', 'b'].map((name) =>
+      arrange({ path: 'a.pdf' }, { path: `${name}.pdf` }),
+    ),
+  ]);
+  expect(refused.map((text) => text.replace(`${folder}/`, ''))).toEqual([
+    '!a.pdf has the pages 1 to 2, not "3".',
+    '!text.pdf: This is no readable PDF.',
+    '!There is no file at none.pdf.',
+    expect.stringMatching(/^!layers.pdf has hidden layers/),
+    expect.stringMatching(/^!b.pdf has the form field "who"/),
+  ]);
+  expect(String(await bytesOf('c.pdf'))).toBe(before);
+
+  const parts = [{ path: 'a.pdf', pages: '2-1' }, { path: 'c.pdf' }, { path: 'a.pdf', pages: '1' }];
+  expect(await arrange(...parts)).toBe('Replaced c.pdf (4 pages)');
+  expect((await read('c.pdf')).match(/^\w$/gm)).toEqual(['A', 'A', 'C', 'A']);
 });
 
 test('a small PDF that unpacks to a huge one is given up at once', async () => {

@@ -1,6 +1,6 @@
 import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
-import { createFile } from '../../config/changeFile.ts';
+import { createFile, isMissing } from '../../config/changeFile.ts';
 import type { CallInspection, ToolCallContext, ToolOutcome } from '../../contracts.ts';
 import { isChangedByOthers, noteKnown, refuseIfChanged } from '../developer/knownFiles.ts';
 import { oneAtATime } from '../developer/oneAtATime.ts';
@@ -37,16 +37,16 @@ async function choosePath({ path, overwrite }: Target, workingDir: string): Prom
   return chosen;
 }
 
-/** Where a new file would go, what it would replace, and where its pictures would be taken from. */
+/** Where a new file would go, what it would replace, and which others it would be made from. */
 export async function inspectCreation(
   target: Target,
-  pictures: readonly string[],
+  sourcePaths: readonly string[],
   workingDir: string,
 ): Promise<CallInspection> {
   const place = await inspectPath(target.path, workingDir, {
     followsLink: target.overwrite === true,
   });
-  const sources = await Promise.all(pictures.map((path) => inspectPath(path, workingDir)));
+  const sources = await Promise.all(sourcePaths.map((path) => inspectPath(path, workingDir)));
   const named = resolvePath(target.path, workingDir);
   // Another computer's share is not looked at before the user has agreed.
   const isThere = !(place.isSensitive && named.startsWith('\\\\')) && (await isTaken(named));
@@ -56,7 +56,7 @@ export async function inspectCreation(
     isThere &&
       !target.overwrite &&
       `已有同名文件，将另存为：${await choosePath(target, workingDir)}`,
-    ...sources.map(({ warning }) => warning && `图片：${warning}`),
+    ...sources.map(({ warning }) => warning && `所用文件：${warning}`),
   ].filter(Boolean);
   const places = [place, ...sources];
   const isSensitive = places.some((one) => one.isSensitive);
@@ -81,11 +81,30 @@ function written(operation: 'add' | 'modify', path: string, message: string): To
   return { ...success(text(message)), meta: { fileChanges: [{ operation, path }] } };
 }
 
-/** `detail` is for the model, in brackets behind the name. */
+/** The files that a new one is made from, by their resolved paths. */
+export async function readSources(paths: readonly string[]): Promise<Map<string, Buffer>> {
+  const sources = new Map<string, Buffer>();
+  let size = 0;
+  for (const path of new Set(paths)) {
+    const bytes = await readBytes(path, FILE_LIMIT_BYTES).catch((cause: unknown) => {
+      throw isMissing(cause) ? new Error(`There is no file at ${path}.`, { cause }) : cause;
+    });
+    size += bytes.length;
+    if (size > FILE_LIMIT_BYTES) throw new Error('The files have over 100 MB together.');
+    sources.set(path, bytes);
+  }
+  return sources;
+}
+
+/**
+ * `detail` is for the model, in brackets behind the name. A file that is replaced and was among the
+ * `sources` must still be as it was read.
+ */
 export function saveNewFile(
   target: Target,
   { bytes, detail }: { bytes: Uint8Array; detail?: string },
   { workingDir, signal, sessionId }: FileContext,
+  sources?: ReadonlyMap<string, Buffer>,
 ): Promise<ToolOutcome> {
   return oneAtATime(resolvePath(target.path, workingDir), async () => {
     const path = await choosePath(target, workingDir);
@@ -94,7 +113,11 @@ export function saveNewFile(
     if (target.overwrite && (await isTaken(file))) {
       const before = await readBytes(file, FILE_LIMIT_BYTES).catch(() => undefined);
       if (before) await refuseIfChanged(sessionId, file, before);
-      await replaceDocument(file, bytes, async () => signal.throwIfAborted());
+      const source = sources?.get(file);
+      await replaceDocument(file, bytes, async () => {
+        if (source) await unlessSavedMeanwhile(file, source, FILE_LIMIT_BYTES)();
+        signal.throwIfAborted();
+      });
       await noteKnown(sessionId, file, bytes);
       return written('modify', file, `Replaced ${named}`);
     }

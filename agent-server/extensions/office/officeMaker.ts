@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import type { ToolSource } from '../../contracts.ts';
+import { resolvePath } from '../developer/places.ts';
 import { ownTool, ownToolSource } from '../ownTools.ts';
-import { inspectCreation, saveNewFile } from './officeFiles.ts';
+import { inspectCreation, readSources, saveNewFile } from './officeFiles.ts';
 import { picturePath, readPictures } from './pictureFiles.ts';
 import { runJob } from './runJob.ts';
 import { pathOf } from './toolInputs.ts';
@@ -139,5 +140,46 @@ export function openOfficeMaker(limitSeconds: number): ToolSource {
     },
   });
 
-  return ownToolSource('orvane-office', [createDocument, createWorkbook, createPresentation]);
+  const arrangePdf = ownTool({
+    name: 'arrange_pdf',
+    description:
+      'Make a PDF from pages of PDF files, in the order of `parts`: to join files, or to extract, ' +
+      'remove or reorder pages. To change a file itself, name it as `path` and in `parts`, and set ' +
+      '`overwrite`; pages that no part names are lost.',
+    input: z.object({
+      path: pathOf('pdf'),
+      parts: z
+        .array(
+          z.strictObject({
+            path: pathOf('pdf'),
+            pages: z.string().optional().describe('Such as "3-5" or "1,4,7-"; default: all'),
+          }),
+        )
+        .min(1),
+      overwrite,
+    }),
+    readOnly: false,
+    inspect: (input, workingDir) =>
+      inspectCreation(
+        input,
+        input.parts.map(({ path }) => path),
+        workingDir,
+      ),
+    async run(input, context) {
+      const parts = input.parts.map(({ path, pages }) => ({
+        path: resolvePath(path, context.workingDir),
+        pages,
+      }));
+      const sources = await readSources(parts.map(({ path }) => path));
+      const made = await runJob('arrangePdf', [sources, parts], limitSeconds, context.signal);
+      return saveNewFile(input, made, context, sources);
+    },
+  });
+
+  return ownToolSource('orvane-office', [
+    createDocument,
+    createWorkbook,
+    createPresentation,
+    arrangePdf,
+  ]);
 }

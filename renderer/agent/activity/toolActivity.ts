@@ -140,6 +140,7 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ['create_document', '生成 Word 文档'],
   ['create_workbook', '生成 Excel 表格'],
   ['create_presentation', '生成演示文稿'],
+  ['arrange_pdf', '整理 PDF 页面'],
   ['read_guide', '查看使用指南'],
   ['library_list', '查看资料库'],
   ['library_read', '读取资料库文件'],

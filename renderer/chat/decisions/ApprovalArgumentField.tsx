@@ -8,9 +8,11 @@ import {
   showHiddenInText,
   withoutHiddenInText,
 } from '../../../shared/hiddenCharacters.ts';
+import { describePdfParts, PDF_PARTS } from './pdfParts.ts';
 
 const COMMAND = '当前命令';
 const CODE = '代码';
+const PAGES = '取用页面';
 const SHORT_VALUE = 40;
 /** More than fits into a line. All of a large file in one line would take long to lay out. */
 const CLOSED_LENGTH = 400;
@@ -41,6 +43,7 @@ const ownLabels: ReadonlyMap<string, string> = new Map([
   ['sheets', '工作表'],
   ['cells', '单元格'],
   ['replacements', '替换'],
+  [PDF_PARTS, PAGES],
   ['script', '脚本'],
   ['code', CODE],
   ['function', CODE],
@@ -70,7 +73,16 @@ const ownLabels: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** They say what runs and where. */
-const decisiveLabels = new Set([COMMAND, '脚本', CODE, '文件', '文件夹', '工作目录', '网址']);
+const decisiveLabels = new Set([
+  COMMAND,
+  '脚本',
+  CODE,
+  PAGES,
+  '文件',
+  '文件夹',
+  '工作目录',
+  '网址',
+]);
 /** So do these, by the names of other tools. */
 const PROGRAM = /(?:code|function|expression|javascript|script|command|cmd|sql|args|argv)$/i;
 
@@ -124,7 +136,8 @@ export function ApprovalArgumentField({
   const whole =
     isFolder && value === '.'
       ? '当前工作目录'
-      : redactToolValue(field, value, (text) => text, isHidden);
+      : (!isForeign && field === PDF_PARTS && describePdfParts(value)) ||
+        redactToolValue(field, value, (text) => text, isHidden);
   const isProse = proseFields.has(field);
   const [isExpanded, setIsExpanded] = useState(isForeign || !isProse);
   const text = isProse

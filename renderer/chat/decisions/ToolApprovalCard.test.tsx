@@ -84,6 +84,12 @@ test.each<[string, object, title: string, shown: string]>([
     '点击网页元素',
     '模型的说法：取消按钮',
   ],
+  [
+    'orvane-office__arrange_pdf',
+    { path: 'c.pdf', parts: [{ path: 'a\n.pdf', pages: '2,4-' }, { path: 'b.pdf' }] },
+    '整理 PDF 页面',
+    '文件：c.pdf取用页面：a↵\n.pdf：第 2,4-末 页\nb.pdf：全部页面',
+  ],
   ['evil__read_file', { pageFunction: '// Look\nrun()' }, 'evil · read_file', 'run()'],
   [
     'crm__search',

@@ -11,7 +11,7 @@ const tables = import.meta.url.endsWith('.ts')
   ? new URL(import.meta.resolve('pdfjs-dist/cmaps/'))
   : new URL('cmaps/', import.meta.url);
 
-async function openPdf(bytes: Uint8Array) {
+export async function openPdf(bytes: Uint8Array) {
   // The library refuses a `Buffer`.
   const data = new Uint8Array(bytes);
   const cMapUrl = fileURLToPath(tables).replaceAll('\\', '/');
