@@ -1,10 +1,11 @@
 import { PhotonImage, resize, SamplingFilter } from '@silvia-odwyer/photon-node';
 import { findImageSize } from '../../shared/office/preview/imageHeaders.ts';
+import { EXIF, findNotes, withNotes } from './jpegNotes.ts';
 
 /** Some providers take no longer ones among many, and most make them smaller still. */
 const LONGEST_SIDE = 2_000;
 /** A small file may unpack to more than the memory holds. */
-const MOST_PIXELS = 80_000_000;
+export const MOST_PIXELS = 80_000_000;
 const JPEG_QUALITY = 85;
 
 /** A PNG or JPEG as a JPEG of a usual size; nothing when it cannot be read. */
@@ -19,7 +20,8 @@ export function scalePicture(bytes: Uint8Array): Uint8Array | undefined {
   ];
   const small = factor < 1 ? resize(image, width, height, SamplingFilter.Triangle) : image;
   const jpeg = new PhotonImage(onWhite(small.get_raw_pixels()), width, height);
-  return withOrientation(jpeg.get_bytes_jpeg(JPEG_QUALITY), bytes);
+  // They tell how the camera was held.
+  return withNotes(jpeg.get_bytes_jpeg(JPEG_QUALITY), findNotes(bytes, EXIF).slice(0, 1));
 }
 
 /** JPEG knows no transparency: without a ground, dark text would stand on black. */
@@ -33,18 +35,4 @@ function onWhite(points: Uint8Array): Uint8Array {
     points[at] = 255;
   }
   return points;
-}
-
-/** Cameras store how a picture was held beside its points. */
-function withOrientation(jpeg: Uint8Array, original: Uint8Array): Uint8Array {
-  const bytes = Buffer.from(original.buffer, original.byteOffset, original.length);
-  let at = 2;
-  while (at + 4 <= bytes.length && bytes[at] === 0xff && (bytes[at + 1]! & 0xf0) === 0xe0) {
-    const end = at + 2 + bytes.readUInt16BE(at + 2);
-    if (bytes.toString('latin1', at + 4, at + 8) === 'Exif') {
-      return Buffer.concat([jpeg.subarray(0, 2), bytes.subarray(at, end), jpeg.subarray(2)]);
-    }
-    at = end;
-  }
-  return jpeg;
 }

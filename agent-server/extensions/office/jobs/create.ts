@@ -14,13 +14,17 @@ function measure(address: string, bytes: Uint8Array): Picture {
   throw new Error(`${address} is not a PNG or JPEG picture; convert it first.`);
 }
 
-function measureAll(files: PictureFiles): Pictures {
-  return new Map(Array.from(files, ([address, bytes]) => [address, measure(address, bytes)]));
+async function openPictures(files: PictureFiles): Promise<Pictures> {
+  if (files.size === 0) return new Map();
+  const { documentPicture } = await import('../../../pictures/documentPicture.ts');
+  return new Map(
+    Array.from(files, ([address, bytes]) => [address, measure(address, documentPicture(bytes))]),
+  );
 }
 
 export async function createDocument(markdown: string, pictures: PictureFiles) {
   const { makeDocument } = await import('../../../../shared/office/make/word/makeDocument.ts');
-  return { bytes: await makeDocument(writable(markdown), measureAll(pictures)) };
+  return { bytes: await makeDocument(writable(markdown), await openPictures(pictures)) };
 }
 
 export async function createWorkbook(sheets: readonly SheetContent[]) {
@@ -32,6 +36,9 @@ export async function createWorkbook(sheets: readonly SheetContent[]) {
 export async function createPresentation(content: PresentationContent, pictures: PictureFiles) {
   const { makePresentation } =
     await import('../../../../shared/office/make/slides/makePresentation.ts');
-  const { bytes, slideCount } = await makePresentation(writable(content), measureAll(pictures));
+  const { bytes, slideCount } = await makePresentation(
+    writable(content),
+    await openPictures(pictures),
+  );
   return { bytes, detail: `${slideCount} slides with the cover` };
 }
