@@ -82,7 +82,8 @@ export function openOfficeMaker(limitSeconds: number): ToolSource {
     description:
       'Create an editable Word document from Markdown: headings, lists, tables, bold, italics, ' +
       'links, quotes, code, and local PNG or JPEG pictures as ![caption](path). Begin with the ' +
-      'title as the only # heading. No HTML or LaTeX.',
+      'title as the only # heading. <p align="right"> puts a signature or date at the right, and ' +
+      '<!-- page break --> starts a new page; no other HTML, and no LaTeX.',
     input: z.object({ path: pathOf('docx'), markdown: someText, overwrite }),
     readOnly: false,
     inspect: async (input, workingDir) =>

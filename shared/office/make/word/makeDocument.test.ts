@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { partText } from '../../../../tests/officeFiles.ts';
 import { parseXml, xmlAttributeByLocalName, xmlElements, xmlText } from '../../xmlParts.ts';
 import { makeDocument } from './makeDocument.ts';
+import { listPictures } from './markdownTokens.ts';
 
 async function partOf(markdown: string, path = 'word/document.xml') {
   return parseXml(await partText(await makeDocument(markdown, new Map()), path), 'not XML');
@@ -43,6 +44,30 @@ test.each([
 ])('%j reads %j', async (markdown, text) => {
   expect(await paragraphsOf(markdown)).toEqual([[text]]);
 });
+
+test.each([
+  ['a\n<p align="right">**b**<br>\n2026年</p>c', ['a', ''], ['b\n2026年', 'right'], ['c', '']],
+  ['<div style="text-align: right">\n\n    a\n\nb\n</div>', ['a', 'right'], ['b', 'right']],
+  ['<center>a</center>', ['a', 'center']],
+  ['<p style="margin-right: 1px">a</p>', ['<p style="margin-right: 1px">a</p>', '']],
+])('%j says where its lines stand', async (markdown, ...lines) => {
+  expect(await paragraphsOf(markdown, 'jc')).toEqual(lines);
+});
+
+test('a picture among aligned lines is found', () => {
+  expect(listPictures('<p align="right">![](seal.png)</p>')).toEqual(['seal.png']);
+});
+
+test.each(['<!-- page break -->', '<div style="page-break-after: always"></div>'])(
+  '%s starts a new page, but leaves none empty',
+  async (mark) => {
+    const pages = xmlElements(
+      await partOf([mark, 'a', mark, mark, 'b', mark].join('\n\n')),
+      'sectPr',
+    );
+    expect(pages).toHaveLength(2);
+  },
+);
 
 test('a wide table takes what belongs to it to a page on its side, and no figure breaks', async () => {
   const table = ['金额 |', '--- |', '9,836,400.5 |'].map((cell) => `| ${cell.repeat(12)}`);

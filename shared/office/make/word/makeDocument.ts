@@ -9,9 +9,9 @@ import {
   type Table,
   TextRun,
 } from 'docx';
-import type { MarkedToken, Token, Tokens } from 'marked';
+import type { Token, Tokens } from 'marked';
 import { AUTHOR, languageOf, type Pictures } from '../design.ts';
-import { known, plainText, readMarkdown } from './markdownTokens.ts';
+import { known, plainText, readMarkdown, type WordToken } from './markdownTokens.ts';
 import { type Room, textRuns, wordRuns } from './wordRuns.ts';
 import {
   DEEPEST_LIST,
@@ -33,7 +33,7 @@ interface Place {
   /** The marks of the lists so far. Each numbered list has its own, or it would count on. */
   readonly lists: { reference: string; levels: ILevelsOptions[] }[];
   /** The heading that is the document's title, if there is one. */
-  readonly title: MarkedToken | undefined;
+  readonly title: WordToken | undefined;
   /** In how many lists it lies. */
   readonly depth: number;
   /** What follows does not belong to its lists. */
@@ -41,6 +41,7 @@ interface Place {
   /** Of the lines of a page. */
   readonly width: number;
   readonly style?: string;
+  readonly alignment?: 'center' | 'right';
 }
 
 const BULLETS = 'bullets';
@@ -56,12 +57,13 @@ function roomOf(place: Place): Room {
 function paragraph(place: Place, options: IParagraphOptions): Paragraph {
   return new Paragraph({
     ...(place.style && { style: place.style }),
+    ...(place.alignment && { alignment: place.alignment }),
     ...(place.depth > 0 && { indent: { left: indentOf(place) } }),
     ...options,
   });
 }
 
-/** A picture that stands alone is centred, with its description below it. */
+/** A picture that stands alone is centred unless told otherwise, with its description below it. */
 function textBlocks(tokens: readonly Token[], place: Place): Block[] {
   const children = wordRuns(tokens, roomOf(place));
   const [only, ...others] = known(tokens);
@@ -69,7 +71,10 @@ function textBlocks(tokens: readonly Token[], place: Place): Block[] {
     const announcesNext = /[:：]\s*$/.test(plainText(tokens));
     return [paragraph(place, { children, ...(announcesNext && { keepNext: true }) })];
   }
-  const picture = paragraph(place, { children, alignment: 'center', keepNext: only.text !== '' });
+  const picture = paragraph(
+    { alignment: 'center', ...place },
+    { children, keepNext: only.text !== '' },
+  );
   if (!only.text) return [picture];
   return [picture, paragraph(place, { style: 'Caption', children: textRuns(only.text) })];
 }
@@ -130,6 +135,8 @@ function blocks(tokens: readonly Token[], place: Place): Block[] {
             children: textRuns(token.text),
           }),
         ];
+      case 'aligned':
+        return blocks(token.tokens, { ...place, alignment: token.side });
       case 'hr':
         return [paragraph(place, { border: { bottom: thinLine } })];
       case 'html': {
@@ -143,7 +150,7 @@ function blocks(tokens: readonly Token[], place: Place): Block[] {
 }
 
 /** A first-level heading at the very start is the title, unless there are more of its rank. */
-function findTitle(tokens: readonly MarkedToken[]): Tokens.Heading | undefined {
+function findTitle(tokens: readonly WordToken[]): Tokens.Heading | undefined {
   const [first, second] = tokens
     .filter((token) => token.type === 'heading')
     .filter(({ depth }) => depth === 1);
@@ -156,15 +163,15 @@ type Orientation = keyof typeof TEXT_WIDTH;
 const LONGEST_NOTE = 300;
 
 /** How many of the tokens from `start` on are a note to what stands before them. */
-function countNotes(tokens: readonly MarkedToken[], start: number): number {
+function countNotes(tokens: readonly WordToken[], start: number): number {
   const rest = tokens.slice(start);
-  const end = rest.findIndex(({ type }) => type === 'heading' || type === 'table');
+  const end = rest.findIndex(({ type }) => ['heading', 'table', 'pageBreak'].includes(type));
   const notes = end < 0 ? rest : rest.slice(0, end);
   return notes.reduce((sum, { raw }) => sum + raw.length, 0) <= LONGEST_NOTE ? notes.length : 0;
 }
 
 /** A wide table takes its heading, its introduction and its notes along to a page on its side. */
-function findOrientations(tokens: readonly MarkedToken[]): Orientation[] {
+function findOrientations(tokens: readonly WordToken[]): Orientation[] {
   const found = tokens.map((): Orientation => 'portrait');
   for (const [index, token] of tokens.entries()) {
     if (token.type !== 'table' || !needsLandscape(token)) continue;
@@ -176,13 +183,15 @@ function findOrientations(tokens: readonly MarkedToken[]): Orientation[] {
   return found;
 }
 
-/** Neighbours that stand on pages of the same orientation; at least one part, if an empty one. */
-function splitByPages(tokens: readonly MarkedToken[]) {
+/** What stands on pages of its own or of another orientation; at least one part, if an empty one. */
+function splitByPages(tokens: readonly WordToken[]) {
   const orientations = findOrientations(tokens);
-  const parts: { orientation: Orientation; tokens: MarkedToken[] }[] = [];
+  const parts: { orientation: Orientation; tokens: WordToken[] }[] = [];
   for (const [index, token] of tokens.entries()) {
+    if (token.type === 'pageBreak') continue;
     const orientation = orientations[index]!;
-    if (parts.at(-1)?.orientation !== orientation) parts.push({ orientation, tokens: [] });
+    const isNew = tokens[index - 1]?.type === 'pageBreak';
+    if (isNew || parts.at(-1)?.orientation !== orientation) parts.push({ orientation, tokens: [] });
     parts.at(-1)!.tokens.push(token);
   }
   if (parts.length === 0) parts.push({ orientation: 'portrait', tokens: [] });

@@ -2,15 +2,17 @@ import { DOMParser } from '@xmldom/xmldom';
 import type { MarkedToken, Token } from 'marked';
 import { createMarked } from '../../../markdownRules.ts';
 import { withoutForbiddenXmlCharacters } from '../../xmlCharacters.ts';
+import { type Aligned, layoutRules, type PageBreak } from './layoutRules.ts';
 
-const markdown = createMarked().setOptions({ breaks: true });
+export type WordToken = MarkedToken | Aligned | PageBreak;
 
-/** No extension here adds a kind of its own. */
-export function known(tokens: readonly Token[] = []): readonly MarkedToken[] {
-  return tokens as readonly MarkedToken[];
+const markdown = createMarked().setOptions({ breaks: true }).use(layoutRules);
+
+export function known(tokens: readonly Token[] = []): readonly WordToken[] {
+  return tokens as readonly WordToken[];
 }
 
-export function readMarkdown(text: string): readonly MarkedToken[] {
+export function readMarkdown(text: string): readonly WordToken[] {
   return known(markdown.lexer(text)).filter(({ type }) => type !== 'space' && type !== 'def');
 }
 

@@ -1,0 +1,46 @@
+/** Markdown has no words of its own for where a line stands and where a page ends; HTML has. */
+import type { Token, TokenizerExtension } from 'marked';
+
+export interface Aligned {
+  type: 'aligned';
+  raw: string;
+  side: 'center' | 'right';
+  tokens: Token[];
+}
+
+export interface PageBreak {
+  type: 'pageBreak';
+  raw: string;
+}
+
+const BLOCK = /^ {0,3}<(p|div|center)\b([^>]*)>([^]*?)<\/\1\s*>[ \t]*\n*/i;
+const SIDE = /(?<![\w-])(?:text-)?align\s*[=:]\s*["']?(center|right)/i;
+const BREAK_COMMENT = /^ {0,3}<!--\s*page[ -]?break\s*-->[ \t]*\n*/i;
+const BREAK_STYLE = /\bbreak-(?:after|before)\s*:\s*(?:always|page)/i;
+
+const aligned: TokenizerExtension = {
+  name: 'aligned',
+  level: 'block',
+  tokenizer(rest) {
+    const [raw, tag = '', attributes = '', content = ''] = BLOCK.exec(rest) ?? [];
+    const side = tag.toLowerCase() === 'center' ? 'center' : SIDE.exec(attributes)?.[1];
+    if (!raw || !side) return undefined;
+    // Lines that are indented as in HTML would be code.
+    const text = content.replace(/<br\s*\/?>\s*/gi, '\n').replace(/^[ \t]+/gm, '');
+    const tokens = this.lexer.blockTokens(text.trim(), []);
+    return { type: 'aligned', raw, side: side.toLowerCase(), tokens };
+  },
+};
+
+const pageBreak: TokenizerExtension = {
+  name: 'pageBreak',
+  level: 'block',
+  tokenizer(rest) {
+    const [comment] = BREAK_COMMENT.exec(rest) ?? [];
+    const [block, , attributes = '', content = ''] = BLOCK.exec(rest) ?? [];
+    const raw = comment ?? (BREAK_STYLE.test(attributes) && !content.trim() && block);
+    return raw ? { type: 'pageBreak', raw } : undefined;
+  },
+};
+
+export const layoutRules = { extensions: [aligned, pageBreak] };
