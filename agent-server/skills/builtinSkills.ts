@@ -92,7 +92,7 @@ export const builtinSkills: readonly BuiltinSkill[] = [
   ),
   builtin(
     'nimbrel-doc-guide',
-    'Orvane 的使用文档：任务、审批、办公文件、模型、扩展和技能。用户问怎样使用或设置 Orvane 时使用。',
+    'Orvane 的使用文档：任务、审批、办公文件、模型、扩展、技能、定时任务、手机和连接器。用户问怎样使用或设置 Orvane，或者要你每天、定时做事时使用。',
     docGuide,
   ),
   builtin(

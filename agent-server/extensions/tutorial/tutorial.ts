@@ -8,6 +8,9 @@ const topics = z.enum([
   'office-files',
   'models',
   'extensions',
+  'schedules',
+  'phone',
+  'connectors',
   'skills',
 ]);
 export type Topic = z.infer<typeof topics>;
@@ -16,8 +19,8 @@ export function openTutorial(): ToolSource {
   const readGuide = ownTool({
     name: 'read_guide',
     description:
-      'Read a short guide to Orvane, this application, when the user asks how to use it. Then ' +
-      'lead the user through it step by step, in their language.',
+      'Read a short guide to Orvane, this application, when the user asks how to use it, or wants ' +
+      'something done at set times. Then lead the user through it step by step, in their language.',
     input: z.object({ topic: topics }),
     readOnly: true,
     run: async ({ topic }) => success(text((await import('./guides.ts')).guides[topic])),
