@@ -185,18 +185,25 @@ test('a PDF is made of the pages asked for, in their order, or nothing is writte
       arrange({ path: 'a.pdf' }, { path: `${name}.pdf` }),
     ),
   ]);
-  expect(refused.map((text) => text.replace(`${folder}/`, ''))).toEqual([
+  expect(refused).toEqual([
     '!a.pdf has the pages 1 to 2, not "3".',
     '!text.pdf: This is no readable PDF.',
     '!There is no file at none.pdf.',
     expect.stringMatching(/^!layers.pdf has hidden layers/),
-    expect.stringMatching(/^!b.pdf has the form field "who"/),
+    expect.stringMatching(/^!The forms in a.pdf and b.pdf both have a field "who"/),
   ]);
   expect(String(await bytesOf('c.pdf'))).toBe(before);
 
-  const parts = [{ path: 'a.pdf', pages: '2-1' }, { path: 'c.pdf' }, { path: 'a.pdf', pages: '1' }];
-  expect(await arrange(...parts)).toBe('Replaced c.pdf (4 pages)');
-  expect((await read('c.pdf')).match(/^\w$/gm)).toEqual(['A', 'A', 'C', 'A']);
+  await call('arrange_pdf', { path: 'd.pdf', parts: [{ path: 'b.pdf' }, { path: 'c.pdf' }] });
+  const parts = [
+    { path: 'a.pdf', pages: '2-1' },
+    { path: 'c.pdf' },
+    { path: 'a.pdf', pages: '1' },
+    // Its form stays behind.
+    { path: 'd.pdf', pages: '2' },
+  ];
+  expect(await arrange(...parts)).toBe('Replaced c.pdf (5 pages)');
+  expect((await read('c.pdf')).match(/^\w$/gm)).toEqual(['A', 'A', 'C', 'A', 'C']);
 });
 
 test('a small PDF that unpacks to a huge one is given up at once', async () => {

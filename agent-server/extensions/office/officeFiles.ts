@@ -81,14 +81,19 @@ function written(operation: 'add' | 'modify', path: string, message: string): To
   return { ...success(text(message)), meta: { fileChanges: [{ operation, path }] } };
 }
 
-/** The files that a new one is made from, by their resolved paths. */
-export async function readSources(paths: readonly string[]): Promise<Map<string, Buffer>> {
+/** The files that a new one is made from, by the paths that name them. */
+export async function readSources(
+  paths: readonly string[],
+  workingDir: string,
+): Promise<Map<string, Buffer>> {
   const sources = new Map<string, Buffer>();
   let size = 0;
   for (const path of new Set(paths)) {
-    const bytes = await readBytes(path, FILE_LIMIT_BYTES).catch((cause: unknown) => {
-      throw isMissing(cause) ? new Error(`There is no file at ${path}.`, { cause }) : cause;
-    });
+    const bytes = await readBytes(resolvePath(path, workingDir), FILE_LIMIT_BYTES).catch(
+      (cause: unknown) => {
+        throw isMissing(cause) ? new Error(`There is no file at ${path}.`, { cause }) : cause;
+      },
+    );
     size += bytes.length;
     if (size > FILE_LIMIT_BYTES) throw new Error('The files have over 100 MB together.');
     sources.set(path, bytes);
@@ -113,7 +118,8 @@ export function saveNewFile(
     if (target.overwrite && (await isTaken(file))) {
       const before = await readBytes(file, FILE_LIMIT_BYTES).catch(() => undefined);
       if (before) await refuseIfChanged(sessionId, file, before);
-      const source = sources?.get(file);
+      const [, source] =
+        [...(sources ?? [])].find(([one]) => resolvePath(one, workingDir) === file) ?? [];
       await replaceDocument(file, bytes, async () => {
         if (source) await unlessSavedMeanwhile(file, source, FILE_LIMIT_BYTES)();
         signal.throwIfAborted();

@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import type { ToolSource } from '../../contracts.ts';
-import { resolvePath } from '../developer/places.ts';
 import { ownTool, ownToolSource } from '../ownTools.ts';
 import { inspectCreation, readSources, saveNewFile } from './officeFiles.ts';
 import { picturePath, readPictures } from './pictureFiles.ts';
@@ -167,11 +166,11 @@ export function openOfficeMaker(limitSeconds: number): ToolSource {
         workingDir,
       ),
     async run(input, context) {
-      const parts = input.parts.map(({ path, pages }) => ({
-        path: resolvePath(path, context.workingDir),
-        pages,
-      }));
-      const sources = await readSources(parts.map(({ path }) => path));
+      const { parts } = input;
+      const sources = await readSources(
+        parts.map(({ path }) => path),
+        context.workingDir,
+      );
       const made = await runJob('arrangePdf', [sources, parts], limitSeconds, context.signal);
       return saveNewFile(input, made, context, sources);
     },

@@ -11,6 +11,18 @@ interface Source {
   file: PDFDocumentProxy;
 }
 
+interface PdfPage {
+  path: string;
+  page: number;
+}
+
+/** What the library tells of one; it has no type for it. */
+interface FormField {
+  value?: unknown;
+  /** Counted from 0. */
+  page: number;
+}
+
 async function openSource(path: string, bytes: Uint8Array): Promise<Source> {
   const file = await openPdf(bytes).catch((cause: Error) => {
     throw new Error(`${path}: ${cause.message}`, { cause });
@@ -24,26 +36,38 @@ async function openSource(path: string, bytes: Uint8Array): Promise<Source> {
   return { bytes, file };
 }
 
-/** Fields of one name have one value in a file, so one copy would take over that of the other. */
-async function checkForms(sources: ReadonlyMap<string, Source>): Promise<void> {
-  const values = new Map<string, string>();
+/**
+ * Fields of one name have one value in a file, so one form would take over the entries of another.
+ * Those on pages that stay behind do no harm.
+ */
+async function checkForms(
+  sources: ReadonlyMap<string, Source>,
+  pages: readonly PdfPage[],
+): Promise<void> {
+  const known = new Map<string, { path: string; entry: string }>();
   for (const [path, { file }] of sources) {
+    const taken = new Set(pages.filter((one) => one.path === path).map(({ page }) => page - 1));
     for (const [name, fields] of (await file.getFieldObjects()) ?? []) {
-      const value = JSON.stringify(fields.map((field) => 'value' in field && field.value));
-      if ((values.get(name) ?? value) !== value) {
+      const shown = (fields as FormField[]).find(
+        ({ value, page }) => value !== undefined && taken.has(page),
+      );
+      if (!shown) continue;
+      const entry = JSON.stringify(shown.value);
+      const other = known.get(name) ?? { path, entry };
+      if (other.entry !== entry) {
         throw new Error(
-          `${path} has the form field "${name}" of another file with another value, of which one ` +
-            'file can hold only one. Print the forms to PDF files first.',
+          `The forms in ${other.path} and ${path} both have a field "${name}", filled in ` +
+            'differently, and one file can hold only one of the entries. Print them to PDF first.',
         );
       }
-      values.set(name, value);
+      known.set(name, other);
     }
   }
 }
 
 /** "5,1-3,8-" in this order. */
-function pagesOf({ path, pages = '1-' }: PdfPart, count: number): number[] {
-  return pages.split(',').flatMap((range) => {
+function pagesOf({ path, pages }: PdfPart, count: number): number[] {
+  return (pages?.trim() || '1-').split(',').flatMap((range) => {
     const [, first, dash, last] = /^\s*(\d+)\s*(?:(-)\s*(\d*)\s*)?$/.exec(range) ?? [];
     const from = Number(first);
     const to = dash ? Number(last || Math.max(from, count)) : from;
@@ -56,7 +80,7 @@ function pagesOf({ path, pages = '1-' }: PdfPart, count: number): number[] {
 }
 
 /** The library takes each page of a source once, in its order, and asks for its new place. */
-function groupPages(pages: readonly { path: string; page: number }[]) {
+function groupPages(pages: readonly PdfPage[]) {
   const groups: { path: string; places: Map<number, number> }[] = [];
   for (const [place, { path, page }] of pages.entries()) {
     const free = groups.find((group) => group.path === path && !group.places.has(page));
@@ -89,10 +113,10 @@ export async function arrangePdf(
 ) {
   const sources = new Map<string, Source>();
   for (const [path, bytes] of files) sources.set(path, await openSource(path, bytes));
-  await checkForms(sources);
   const pages = parts.flatMap((part) =>
     pagesOf(part, sources.get(part.path)!.file.numPages).map((page) => ({ path: part.path, page })),
   );
+  await checkForms(sources, pages);
   const [any] = sources.values();
   const made = await any!.file.extractPages(
     groupPages(pages).map(({ path, ...taken }) => ({
