@@ -23,23 +23,25 @@ function turned(jpeg: Uint8Array): Uint8Array {
 }
 
 test.each([
-  ['a photo', draw(3_000, 2_000, noise).get_bytes_jpeg(95), 'ffd8', [2_000, 1_333], 255],
+  ['a photo', draw(3_000, 2_000, noise).get_bytes_jpeg(95), 'ffd8', [1_696, 1_131], 255],
   ['a turned photo', turned(draw(60, 40, () => 0).get_bytes_jpeg(95)), 'ffd8', [40, 60], 255],
   ['a photo as a PNG', draw(1_200, 900, noise).get_bytes(), 'ffd8', [1_200, 900], 255],
-  ['a screenshot', draw(4_200, 1_400, () => 0).get_bytes(), '8950', [3_000, 1_000], 255],
-  ['a clear PNG', draw(4_200, 1_400, () => 0, 99).get_bytes(), '8950', [3_000, 1_000], 99],
+  ['a screenshot', draw(4_200, 1_400, () => 0).get_bytes(), '8950', [4_096, 1_365], 255],
+  ['a clear PNG', draw(4_200, 1_400, () => 0, 99).get_bytes(), '8950', [4_096, 1_365], 99],
 ])('%s gets a size for documents and stays what it is', (_, bytes, start, size, alpha) => {
   const made = documentPicture(bytes);
   const image = PhotonImage.new_from_byteslice(made);
   const points = image.get_raw_pixels();
-  expect(made.length).toBeLessThan(1_000_000);
+  expect(made.length).toBeLessThan(1_500_000);
   expect(Buffer.from(made).toString('hex', 0, 2)).toBe(start);
   expect([image.get_width(), image.get_height()]).toEqual(size);
   // The first row is red at its left, and all along where the camera was turned.
   expect([points[0]! > 200, points[3]]).toEqual([true, alpha]);
 });
 
-test('a small picture stays as it is, byte for byte', () => {
-  const jpeg = draw(300, 200, noise).get_bytes_jpeg(80);
-  expect(documentPicture(jpeg)).toBe(jpeg);
+test.each([
+  ['a small photo', draw(300, 200, noise).get_bytes_jpeg(80)],
+  ['a chat in one long screenshot', draw(500, 5_000, () => 0).get_bytes()],
+])('%s stays as it is, byte for byte', (_, bytes) => {
+  expect(documentPicture(bytes)).toBe(bytes);
 });

@@ -2,15 +2,18 @@ import { fliph, PhotonImage, resize, rotate, SamplingFilter } from '@silvia-odwy
 import {
   findImageSize,
   type ImageFormat,
-  validateEmbeddedImage,
+  LONGEST_IMAGE_SIDE,
+  MOST_IMAGE_PIXELS,
 } from '../../shared/office/preview/imageHeaders.ts';
-import { COLOUR_PROFILE, findNotes, orientationOf, withNotes } from './jpegNotes.ts';
+import { findColourProfile, orientationOf, withNotes } from './jpegNotes.ts';
 import { MOST_PIXELS } from './scalePicture.ts';
 
-/** A preview shows several of this size. Letters in a screenshot need more points than a photo. */
-const PHOTO = { bytes: 1_000_000, side: 2_000, quality: 85 };
-const DRAWING = { bytes: 2_000_000, side: 3_000, quality: 90 };
-const SMALLEST_SIDE = 1_000;
+/** A preview shows four of these. */
+const MOST_BYTES = 1_500_000;
+/** What is left of a large photo; the letters in a screenshot need more. */
+const PHOTO_PIXELS = 3_000_000;
+const FEWEST_PIXELS = 300_000;
+const JPEG_QUALITY = 88;
 
 /** By how the camera was held: whether the sides are swapped, and then the degrees, clockwise. */
 const turns: Readonly<Record<number, readonly [isMirrored: boolean, degrees: number]>> = {
@@ -29,15 +32,12 @@ function insteadOf(image: PhotonImage, next: PhotonImage): PhotonImage {
   return next;
 }
 
-const longestSide = (image: PhotonImage) => Math.max(image.get_width(), image.get_height());
-
-function scaled(image: PhotonImage, side: number): PhotonImage {
-  const factor = side / longestSide(image);
+function scaled(image: PhotonImage, factor: number): PhotonImage {
   if (factor >= 1) return image;
-  const [width, height] = [image.get_width(), image.get_height()].map((one) =>
-    Math.max(1, Math.round(one * factor)),
+  const [width, height] = [image.get_width(), image.get_height()].map((side) =>
+    Math.max(1, Math.floor(side * factor)),
   );
-  return insteadOf(image, resize(image, width!, height!, SamplingFilter.Triangle));
+  return insteadOf(image, resize(image, width!, height!, SamplingFilter.CatmullRom));
 }
 
 function upright(image: PhotonImage, orientation: number): PhotonImage {
@@ -46,42 +46,48 @@ function upright(image: PhotonImage, orientation: number): PhotonImage {
   return degrees > 0 ? insteadOf(image, rotate(image, degrees)) : image;
 }
 
-const isTransparent = (image: PhotonImage) =>
-  image.get_raw_pixels().some((value, at) => at % 4 === 3 && value < 255);
-
-function scalePhoto(image: PhotonImage, orientation: number): Uint8Array {
-  const small = upright(scaled(image, PHOTO.side), orientation);
-  const jpeg = small.get_bytes_jpeg(PHOTO.quality);
-  small.free();
-  return jpeg;
+function isTransparent(image: PhotonImage): boolean {
+  const points = image.get_raw_pixels();
+  for (let at = 3; at < points.length; at += 4) if (points[at]! < 255) return true;
+  return false;
 }
 
-/** A PNG if that is small enough: a JPEG blurs letters and knows no transparency. */
-function scaleDrawing(image: PhotonImage, isClear: boolean, side = DRAWING.side): Uint8Array {
-  const small = scaled(image, side);
-  const png = small.get_bytes();
-  if (isClear && png.length > DRAWING.bytes && side > SMALLEST_SIDE) {
-    return scaleDrawing(small, isClear, side * 0.75);
+type Form = (image: PhotonImage) => Uint8Array;
+const png: Form = (image) => image.get_bytes();
+const jpeg: Form = (image) => image.get_bytes_jpeg(JPEG_QUALITY);
+
+/** In the first of these forms that is small enough, with fewer points if none is. */
+function shrink(image: PhotonImage, forms: readonly Form[]): Uint8Array {
+  let made: Uint8Array = new Uint8Array();
+  for (const form of forms) {
+    made = form(image);
+    if (made.length <= MOST_BYTES) break;
   }
-  const isPng = isClear || png.length <= DRAWING.bytes;
-  const drawing = isPng ? png : small.get_bytes_jpeg(DRAWING.quality);
-  small.free();
-  return drawing;
+  if (made.length > MOST_BYTES && image.get_width() * image.get_height() > FEWEST_PIXELS) {
+    return shrink(scaled(image, 0.8), forms);
+  }
+  image.free();
+  return made;
 }
 
 function fit(bytes: Uint8Array, format: ImageFormat): Uint8Array {
-  const [width, height] = findImageSize(bytes, format) ?? [0, 0];
+  const size = findImageSize(bytes, format) ?? [0, 0];
+  const pixels = size[0] * size[1];
+  const longest = Math.max(...size);
+  const isPhoto = format === 'jpeg' && bytes.length > MOST_BYTES;
+  // A chat as one long screenshot is in no preview, but would lose its letters if it were.
+  const isLong = longest > 4 * Math.min(...size);
+  const factor = Math.min(
+    Math.sqrt((isPhoto && !isLong ? PHOTO_PIXELS : MOST_IMAGE_PIXELS) / pixels),
+    isLong ? 1 : LONGEST_IMAGE_SIDE / longest,
+  );
   const orientation = format === 'jpeg' ? orientationOf(bytes) : 1;
-  // Only a photo takes a byte for each point of a PNG.
-  const isPhoto = format === 'jpeg' || bytes.length > width * height;
-  const isSmall =
-    bytes.length <= (isPhoto ? PHOTO : DRAWING).bytes && validateEmbeddedImage(bytes, format);
-  if ((isSmall && orientation === 1) || width * height > MOST_PIXELS) return bytes;
-  const image = PhotonImage.new_from_byteslice(bytes);
-  const isClear = format === 'png' && isTransparent(image);
-  if (isClear || !isPhoto) return scaleDrawing(image, isClear);
-  const profile = format === 'jpeg' ? findNotes(bytes, COLOUR_PROFILE) : [];
-  return withNotes(scalePhoto(image, orientation), profile);
+  const isFine = bytes.length <= MOST_BYTES && factor >= 1 && orientation === 1;
+  if (isFine || pixels > MOST_PIXELS) return bytes;
+  const image = upright(scaled(PhotonImage.new_from_byteslice(bytes), factor), orientation);
+  if (format === 'jpeg') return withNotes(shrink(image, [jpeg]), findColourProfile(bytes));
+  // A JPEG knows no transparency, and blurs letters a little.
+  return shrink(image, isTransparent(image) ? [png] : [png, jpeg]);
 }
 
 /**

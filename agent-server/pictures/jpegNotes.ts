@@ -1,6 +1,6 @@
 /** What a camera writes about a picture, in front of its points. */
 export const EXIF = 'Exif\0';
-export const COLOUR_PROFILE = 'ICC_PROFILE\0';
+const COLOUR_PROFILE = 'ICC_PROFILE\0';
 
 /** The segments of this kind, whole. */
 export function findNotes(jpeg: Uint8Array, kind: string): Buffer[] {
@@ -14,6 +14,12 @@ export function findNotes(jpeg: Uint8Array, kind: string): Buffer[] {
     at = end;
   }
   return found;
+}
+
+/** What its red, green and blue are; a profile of inks or greys fits only the picture as it was. */
+export function findColourProfile(jpeg: Uint8Array): Buffer[] {
+  const parts = findNotes(jpeg, COLOUR_PROFILE);
+  return parts[0]?.toString('latin1', 34, 38) === 'RGB ' ? parts : [];
 }
 
 export function withNotes(jpeg: Uint8Array, notes: readonly Uint8Array[]): Uint8Array {

@@ -2,7 +2,7 @@ export type ImageFormat = 'png' | 'jpeg';
 
 type Size = readonly [width: number, height: number];
 
-const LONGEST_SIDE = 4_096;
+export const LONGEST_IMAGE_SIDE = 4_096;
 export const MOST_IMAGE_PIXELS = 8_000_000;
 
 /** Baseline, extended and progressive; a browser shows no other kind. */
@@ -49,6 +49,6 @@ export function validateEmbeddedImage(bytes: Uint8Array, format: ImageFormat): b
   const size = findImageSize(bytes, format);
   if (!size) return false;
   const [width, height] = size;
-  const fits = (side: number) => side >= 1 && side <= LONGEST_SIDE;
+  const fits = (side: number) => side >= 1 && side <= LONGEST_IMAGE_SIDE;
   return fits(width) && fits(height) && width * height <= MOST_IMAGE_PIXELS;
 }
