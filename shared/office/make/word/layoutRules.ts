@@ -13,9 +13,9 @@ export interface PageBreak {
   raw: string;
 }
 
-const BLOCK = /^ {0,3}<(p|div|center)\b([^>]*)>([^]*?)<\/\1\s*>[ \t]*\n*/i;
+const BLOCK = /^ {0,3}<(p|div|center|h[1-6])\b([^>]*)>([^]*?)<\/\1\s*>[ \t]*\n*/i;
 const SIDE = /(?<![\w-])(?:text-)?align\s*[=:]\s*["']?(center|right)/i;
-const BREAK_COMMENT = /^ {0,3}<!--\s*page[ -]?break\s*-->[ \t]*\n*/i;
+const BREAK_MARK = /^ {0,3}(?:<!--\s*page[ -]?break\s*-->|\\(?:newpage|pagebreak)\b)[ \t]*\n*/i;
 const BREAK_STYLE = /\bbreak-(?:after|before)\s*:\s*(?:always|page)/i;
 
 const aligned: TokenizerExtension = {
@@ -25,9 +25,13 @@ const aligned: TokenizerExtension = {
     const [raw, tag = '', attributes = '', content = ''] = BLOCK.exec(rest) ?? [];
     const side = tag.toLowerCase() === 'center' ? 'center' : SIDE.exec(attributes)?.[1];
     if (!raw || !side) return undefined;
-    // Lines that are indented as in HTML would be code.
-    const text = content.replace(/<br\s*\/?>\s*/gi, '\n').replace(/^[ \t]+/gm, '');
-    const tokens = this.lexer.blockTokens(text.trim(), []);
+    const text = content
+      .replace(/<br\s*\/?>\s*/gi, '\n')
+      .replace(/<\/?p\b[^>]*>/gi, '\n\n')
+      // Lines that are indented as in HTML would be code.
+      .replace(/^[ \t]+/gm, '');
+    const heading = /^h/i.test(tag) ? `${'#'.repeat(Number(tag[1]))} ` : '';
+    const tokens = this.lexer.blockTokens(heading + text.trim(), []);
     return { type: 'aligned', raw, side: side.toLowerCase(), tokens };
   },
 };
@@ -36,9 +40,9 @@ const pageBreak: TokenizerExtension = {
   name: 'pageBreak',
   level: 'block',
   tokenizer(rest) {
-    const [comment] = BREAK_COMMENT.exec(rest) ?? [];
+    const [mark] = BREAK_MARK.exec(rest) ?? [];
     const [block, , attributes = '', content = ''] = BLOCK.exec(rest) ?? [];
-    const raw = comment ?? (BREAK_STYLE.test(attributes) && !content.trim() && block);
+    const raw = mark ?? (BREAK_STYLE.test(attributes) && !content.trim() && block);
     return raw ? { type: 'pageBreak', raw } : undefined;
   },
 };

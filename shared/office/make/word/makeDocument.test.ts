@@ -48,6 +48,7 @@ test.each([
 test.each([
   ['a\n<p align="right">**b**<br>\n2026年</p>c', ['a', ''], ['b\n2026年', 'right'], ['c', '']],
   ['<div style="text-align: right">\n\n    a\n\nb\n</div>', ['a', 'right'], ['b', 'right']],
+  ['<div align="right">\n  <p>a</p>\n  <p>b</p>\n</div>', ['a', 'right'], ['b', 'right']],
   ['<center>a</center>', ['a', 'center']],
   ['<p style="margin-right: 1px">a</p>', ['<p style="margin-right: 1px">a</p>', '']],
 ])('%j says where its lines stand', async (markdown, ...lines) => {
@@ -58,7 +59,14 @@ test('a picture among aligned lines is found', () => {
   expect(listPictures('<p align="right">![](seal.png)</p>')).toEqual(['seal.png']);
 });
 
-test.each(['<!-- page break -->', '<div style="page-break-after: always"></div>'])(
+test('a centred heading at the start is the title', async () => {
+  expect(await paragraphsOf('<h1 align="center">a</h1>\n\n## b', 'pStyle', 'jc')).toEqual([
+    ['a', 'Title', 'center'],
+    ['b', 'Heading1', ''],
+  ]);
+});
+
+test.each(['<!-- page break -->', '\\newpage', '<div style="page-break-after: always"></div>'])(
   '%s starts a new page, but leaves none empty',
   async (mark) => {
     const pages = xmlElements(

@@ -151,10 +151,11 @@ function blocks(tokens: readonly Token[], place: Place): Block[] {
 
 /** A first-level heading at the very start is the title, unless there are more of its rank. */
 function findTitle(tokens: readonly WordToken[]): Tokens.Heading | undefined {
-  const [first, second] = tokens
+  const all = tokens.flatMap((token) => (token.type === 'aligned' ? known(token.tokens) : token));
+  const [first, second] = all
     .filter((token) => token.type === 'heading')
     .filter(({ depth }) => depth === 1);
-  return first === tokens[0] && !second ? first : undefined;
+  return first === all[0] && !second ? first : undefined;
 }
 
 type Orientation = keyof typeof TEXT_WIDTH;
