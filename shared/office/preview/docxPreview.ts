@@ -15,6 +15,18 @@ function startsPage(paragraph: Element): boolean {
   );
 }
 
+/** Where a text stands that does not begin its line, as a signature does. */
+const sides: ReadonlyMap<string, 'center' | 'end'> = new Map([
+  ['center', 'center'],
+  ['right', 'end'],
+  ['end', 'end'],
+]);
+
+function sideOf(paragraph: Element) {
+  const [setting] = childElements(paragraph, 'pPr').flatMap((own) => childElements(own, 'jc'));
+  return sides.get(xmlAttributeByLocalName(setting, 'val'));
+}
+
 function endsPage(paragraph: Element): boolean {
   return (
     xmlElements(paragraph, 'br').some((end) => xmlAttributeByLocalName(end, 'type') === 'page') ||
@@ -61,7 +73,8 @@ export async function parseDocxPreview(file: OfficePackage): Promise<DocumentPre
       const within = xmlParagraphs(element).map((paragraph) => word.lineOf(paragraph));
       const text = reader.join([word.textOf(element), ...within]);
       const kind = look.heading === undefined ? 'paragraph' : 'heading';
-      if (text) add({ kind, text, ...look });
+      const side = sideOf(element);
+      if (text) add({ kind, text, ...look, ...(side && { side }) });
     } else add(reader.readTable(element));
     (await reader.loadEmbeddedImages(element, targets)).forEach(add);
     notes.push(...word.notesIn(element).map(toNote));

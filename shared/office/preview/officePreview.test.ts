@@ -82,6 +82,18 @@ test.each([
   expect(await preview(wordFile(body))).toEqual(pages);
 });
 
+test('a signature stays at its side', async () => {
+  const sides = ['left', 'center', 'right', 'end'];
+  const body = sides.map((side) => paragraph(side, `<w:jc w:val="${side}"/>`)).join('');
+  const { pages } = await openOfficePackage(await wordFile(body), 'docx');
+  expect(pages[0]!.blocks.map((block) => 'side' in block && block.side)).toEqual([
+    false,
+    'center',
+    'end',
+    'end',
+  ]);
+});
+
 test('controls around the cells and rows of a form hide none of them', async () => {
   const control = (content: string) =>
     `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;

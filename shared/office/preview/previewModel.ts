@@ -4,7 +4,11 @@ export type TableRows = readonly (readonly string[])[];
 
 /** Texts have `STRUCK` at both ends of what is struck out in them. */
 export type PreviewBlock =
-  | (ParagraphLook & { readonly kind: 'heading' | 'paragraph'; readonly text: string })
+  | (ParagraphLook & {
+      readonly kind: 'heading' | 'paragraph';
+      readonly text: string;
+      readonly side?: 'center' | 'end';
+    })
   /** What stands outside the text, such as a comment or what a speaker is to say. */
   | { readonly kind: 'note'; readonly text: string }
   | { readonly kind: 'image'; readonly src: string; readonly alt: string }

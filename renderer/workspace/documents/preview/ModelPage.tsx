@@ -22,12 +22,13 @@ function PlainText({ text }: { text: string }) {
 const headingTags = ['h3', 'h3', 'h4', 'h5'] as const;
 
 function TextBlock({ block }: { block: Extract<PreviewBlock, { kind: 'heading' | 'paragraph' }> }) {
-  const { kind, text, label, heading = 1 } = block;
+  const { kind, text, label, heading = 1, side } = block;
   if (kind === 'heading') {
     const Heading = headingTags[heading] ?? 'h6';
     return (
       <Heading
         className={classes(headingClass(heading), 'mt-5 mb-1.5 whitespace-pre-wrap first:mt-0')}
+        style={{ textAlign: side }}
       >
         {label && <span className="me-2">{label}</span>}
         <MarkedText text={text} />
@@ -39,7 +40,7 @@ function TextBlock({ block }: { block: Extract<PreviewBlock, { kind: 'heading' |
       data-item={label ? '' : undefined}
       // The entries of a list stand closer together than it does to the text after it.
       className={classes('mb-2.5 whitespace-pre-wrap', label && 'has-[+[data-item]]:mb-1')}
-      style={{ paddingInlineStart: listIndent(block) || undefined }}
+      style={{ paddingInlineStart: listIndent(block) || undefined, textAlign: side }}
     >
       {label && (
         <span

@@ -69,11 +69,11 @@ test('a centred heading at the start is the title', async () => {
 test.each(['<!-- page break -->', '\\newpage', '<div style="page-break-after: always"></div>'])(
   '%s starts a new page, but leaves none empty',
   async (mark) => {
-    const pages = xmlElements(
-      await partOf([mark, 'a', mark, mark, 'b', mark].join('\n\n')),
-      'sectPr',
+    const document = await partOf([mark, 'a', mark, mark, 'b', mark].join('\n\n'));
+    const pages = xmlElements(document, 'p').map(
+      (paragraph) => xmlText(paragraph) || xmlElements(paragraph, 'pageBreakBefore').length,
     );
-    expect(pages).toHaveLength(2);
+    expect(pages).toEqual(['a', 1, 'b']);
   },
 );
 

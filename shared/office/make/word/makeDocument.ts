@@ -110,8 +110,12 @@ function headingBlock(token: Tokens.Heading, place: Place): Paragraph {
   return paragraph(place, { style, children: wordRuns(token.tokens, roomOf(place)) });
 }
 
+const flat = (line: number): IParagraphOptions => ({
+  spacing: { after: 0, line, lineRule: 'exact' },
+});
+
 /** A table has no space of its own below it, and two in a row would become one. */
-const gap = () => new Paragraph({ spacing: { after: 0, line: 160, lineRule: 'exact' } });
+const gap = () => new Paragraph(flat(160));
 
 function blocks(tokens: readonly Token[], place: Place): Block[] {
   return known(tokens).flatMap((token): Block[] => {
@@ -137,6 +141,8 @@ function blocks(tokens: readonly Token[], place: Place): Block[] {
         ];
       case 'aligned':
         return blocks(token.tokens, { ...place, alignment: token.side });
+      case 'pageBreak':
+        return [new Paragraph({ pageBreakBefore: true, ...flat(20) })];
       case 'hr':
         return [paragraph(place, { border: { bottom: thinLine } })];
       case 'html': {
@@ -184,15 +190,21 @@ function findOrientations(tokens: readonly WordToken[]): Orientation[] {
   return found;
 }
 
-/** What stands on pages of its own or of another orientation; at least one part, if an empty one. */
+/** Neighbours that stand on pages of the same orientation; at least one part, if an empty one. */
 function splitByPages(tokens: readonly WordToken[]) {
   const orientations = findOrientations(tokens);
   const parts: { orientation: Orientation; tokens: WordToken[] }[] = [];
+  // At an end of a part, or before another one, it would leave a page empty.
+  let pageBreak: WordToken | undefined;
   for (const [index, token] of tokens.entries()) {
-    if (token.type === 'pageBreak') continue;
+    if (token.type === 'pageBreak') {
+      pageBreak = token;
+      continue;
+    }
     const orientation = orientations[index]!;
-    const isNew = tokens[index - 1]?.type === 'pageBreak';
-    if (isNew || parts.at(-1)?.orientation !== orientation) parts.push({ orientation, tokens: [] });
+    if (parts.at(-1)?.orientation !== orientation) parts.push({ orientation, tokens: [] });
+    else if (pageBreak) parts.at(-1)!.tokens.push(pageBreak);
+    pageBreak = undefined;
     parts.at(-1)!.tokens.push(token);
   }
   if (parts.length === 0) parts.push({ orientation: 'portrait', tokens: [] });
