@@ -47,6 +47,10 @@ test('made and changed files are delivered though the answer names none', async 
       ['computercontroller__read_document', { path: '旧稿.pdf' }],
       ['orvane-office__create_document', { path: '周报.docx', markdown: '# 周报' }],
       ['orvane-office__create_workbook', { path: '收入.xlsx', sheets: [sheet] }],
+      [
+        'orvane-office__arrange_pdf',
+        { path: '首页.pdf', parts: [{ path: '旧稿.pdf', pages: '1' }] },
+      ],
       ['computercontroller__set_cells', { path: '收入.xlsx', cells: [{ cell: 'A2', value: 444 }] }],
     ] as const;
     chat.model.replies.push(...calls.map(([name, input]) => ({ call: { name, input } })), {
@@ -54,18 +58,18 @@ test('made and changed files are delivered though the answer names none', async 
     });
     await send(page, '整理一下');
     await press(page, '允许读取');
-    for (const title of ['生成 Word 文档', '生成 Excel 表格']) {
+    for (const title of ['生成 Word 文档', '生成 Excel 表格', '整理 PDF 页面']) {
       await expect(page.getByText(`${title}需要确认`)).toBeVisible();
       await press(page, '允许执行');
     }
     await press(page, '允许编辑');
-    await expect(delivered(page)).toHaveText([/周报.docx/, /收入.xlsx/]);
+    await expect(delivered(page)).toHaveText([/周报.docx/, /收入.xlsx/, /首页.pdf/]);
     expect(JSON.stringify(chat.model.questions.at(-1))).toContain('中文');
 
     await page.reload();
     // The conversation comes in pieces.
-    await expect(delivered(page)).toHaveText([/周报.docx/, /收入.xlsx/]);
-    await delivered(page).last().click();
+    await expect(delivered(page)).toHaveText([/周报.docx/, /收入.xlsx/, /首页.pdf/]);
+    await delivered(page).nth(1).click();
     await expect(sidePanel(page).getByRole('cell', { name: '888' })).toBeVisible();
   } finally {
     await chat.stop();

@@ -20,7 +20,8 @@ export function openTutorial(): ToolSource {
     name: 'read_guide',
     description:
       'Read a short guide to Orvane, this application, when the user asks how to use it, or wants ' +
-      'something done at set times. Then lead the user through it step by step, in their language.',
+      'something done at set times. Then lead the user through it step by step, in their language, ' +
+      'with the names on the screen as they are written here.',
     input: z.object({ topic: topics }),
     readOnly: true,
     run: async ({ topic }) => success(text((await import('./guides.ts')).guides[topic])),
