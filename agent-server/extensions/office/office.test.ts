@@ -206,6 +206,15 @@ test('a PDF is made of the pages asked for, in their order, or nothing is writte
   expect((await read('c.pdf')).match(/^\w$/gm)).toEqual(['A', 'A', 'C', 'A', 'C']);
 });
 
+test('the answer tells that a signature does not hold for another file', async () => {
+  const signature = '<</Type/Sig/Filter/Adobe.PPKLite/ByteRange[0 1 2 3]/Contents<00>>>';
+  const entries = [`/Subtype/Widget/FT/Sig/T(seal)/V${signature}/Rect[0 0 90 9]`];
+  await put('a.pdf', smallPdf('', { entries, catalog: '/AcroForm<</SigFlags 3/Fields[7 0 R]>>' }));
+  expect(await call('arrange_pdf', { path: 'b.pdf', parts: [{ path: 'a.pdf' }] })).toBe(
+    'Created b.pdf (1 page; digital signatures are void in it)',
+  );
+});
+
 test('a small PDF that unpacks to a huge one is given up at once', async () => {
   const packed = deflateSync(deflateSync(Buffer.alloc(200_000_000, ' '))).toString('hex');
   const filter = '[/ASCIIHexDecode/FlateDecode/FlateDecode]';

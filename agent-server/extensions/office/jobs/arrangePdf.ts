@@ -124,8 +124,10 @@ export async function arrangePdf(
       document: new Uint8Array(sources.get(path)!.bytes),
     })),
   );
-  if (!made || (await openPdf(made)).numPages !== pages.length) {
-    throw new Error(await refusalOf(sources));
-  }
-  return { bytes: made, detail: pages.length === 1 ? '1 page' : `${pages.length} pages` };
+  const result = made && (await openPdf(made));
+  if (result?.numPages !== pages.length) throw new Error(await refusalOf(sources));
+  const count = pages.length === 1 ? '1 page' : `${pages.length} pages`;
+  // A signature vouches for the whole of the file that it was made for.
+  const isSigned = (await result.getSignatures()) !== null;
+  return { bytes: made, detail: isSigned ? `${count}; digital signatures are void in it` : count };
 }
