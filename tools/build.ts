@@ -1,6 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 
 const root = join(import.meta.dirname, '..');
@@ -11,16 +19,13 @@ const sources = [
   '*.{ts,json,html}',
 ];
 
-/** Electron's program comes by a download of its own; without it the desktop stand-in is built in. */
-export function hasElectron(): boolean {
-  return (
-    process.env['ELECTRON_OVERRIDE_DIST_PATH'] !== undefined ||
-    existsSync(join(root, 'node_modules', 'electron', 'path.txt'))
-  );
-}
+/** On Linux Chromium draws the windows of whoever works on the project. */
+export const usesElectron = process.platform !== 'linux';
 
-function stateOfSources(): string {
-  const hash = createHash('sha256').update(hasElectron() ? 'electron' : 'stand-in');
+type Mode = 'production' | 'standin';
+
+function stateOfSources(mode: Mode): string {
+  const hash = createHash('sha256').update(mode);
   for (const file of globSync(sources, { cwd: root }).sort()) {
     if (file.includes('.test.')) continue;
     const { mtimeMs, size } = statSync(join(root, file));
@@ -34,15 +39,16 @@ function run(args: string[]): void {
 }
 
 /** Builds the application and the agent server, unless nothing changed since the last time. */
-export function buildWhatIsStale(): void {
+export function buildWhatIsStale(mode: Mode = usesElectron ? 'production' : 'standin'): void {
   const mark = join(root, 'dist', 'built');
-  const state = stateOfSources();
+  const state = stateOfSources(mode);
   if (existsSync(mark) && readFileSync(mark, 'utf8') === state) return;
   console.log('Building…');
+  // One that is broken off may leave another mode's program.
+  rmSync(mark, { force: true });
   const vite = join(root, 'node_modules', 'vite', 'bin', 'vite.js');
-  const mode = hasElectron() ? [] : ['--mode', 'standin'];
   // In processes of their own: a build sets NODE_ENV for all that this one starts afterwards.
-  run([vite, 'build', '--logLevel', 'error', ...mode]);
+  run([vite, 'build', '--logLevel', 'error', '--mode', mode]);
   run([join(import.meta.dirname, 'buildAgentServer.ts')]);
   run([join(import.meta.dirname, 'buildToolsFolder.ts')]);
   run([join(import.meta.dirname, 'buildOfficeFiles.ts')]);
@@ -50,11 +56,5 @@ export function buildWhatIsStale(): void {
   writeFileSync(mark, state);
 }
 
-if (import.meta.main) {
-  buildWhatIsStale();
-  if (!hasElectron()) {
-    console.log(
-      'Built with the desktop stand-in: this is for trying it out, not for an installer.',
-    );
-  }
-}
+// What a publisher packs runs on Electron everywhere.
+if (import.meta.main) buildWhatIsStale('production');

@@ -8,7 +8,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { proofOf } from '../standins/cloud/proof.ts';
-import { buildWhatIsStale, hasElectron } from './build.ts';
+import { buildWhatIsStale, usesElectron } from './build.ts';
 
 const CLOUD_PORT = 47_320;
 const CLOUD_START_LIMIT_MS = 60_000;
@@ -124,7 +124,7 @@ function applicationEnvironment(
 }
 
 function run(program: string, runArgs: string[], env: NodeJS.ProcessEnv): void {
-  let isOpen = hasElectron();
+  let isOpen = usesElectron;
   const application = spawn(program, runArgs, {
     env: { ...env, ORVANE_RESTART_CODE: String(RESTART_CODE) },
     stdio: [
@@ -173,7 +173,7 @@ async function startApplication(env: NodeJS.ProcessEnv): Promise<void> {
       'This machine has no keyring: the sign-in is kept in a file that only you can read.',
     );
   }
-  if (hasElectron()) {
+  if (usesElectron) {
     for (const notice of notices.splice(0)) console.log(notice);
     const program = createRequire(import.meta.url)('electron') as unknown as string;
     return run(program, [root, ...own], env);

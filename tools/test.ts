@@ -86,7 +86,8 @@ mkdirSync(results, { recursive: true });
 if (words.length === 0) runChecks();
 buildWhatIsStale();
 if (unitTests) runUnitTests(unitTests);
-if (journeys) runJourneys(journeys);
+if (journeys && process.platform === 'linux') runJourneys(journeys);
+else if (journeys) console.log('\nThe journeys run on Linux only.');
 
 if (flaky.length > 0) console.log(`\nWhat passed only when it ran again:\n\n${flaky.join('\n\n')}`);
 if (failures.length > 0) console.log(`\nWhat failed:\n\n${failures.join('\n\n')}`);

@@ -49,6 +49,7 @@ test('a build names what others wrote, also for its workers, with their licences
 test('without a display the start says how to see the window; a second one only wakes it', async () => {
   const env = {
     PATH: process.env['PATH'],
+    CHROMIUM: process.env['CHROMIUM'],
     HOME: folder,
     STANDIN_PORT: String(await findFreePort()),
     PLAYWRIGHT_DEBUG_PORT: String(await findFreePort()),

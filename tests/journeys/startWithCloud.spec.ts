@@ -23,6 +23,7 @@ async function whileStarted(
   const port = await findFreePort();
   const env = {
     PATH: process.env['PATH'],
+    CHROMIUM: process.env['CHROMIUM'],
     LANG: 'zh_CN.UTF-8',
     HOME: folder,
     PLAYWRIGHT_DEBUG_PORT: String(port),
