@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Frame, Page } from '@playwright/test';
@@ -300,6 +301,27 @@ test('settings are shared by the windows; those of older versions count until th
     .poll(() => received(second!))
     .toContainEqual(['set-initial-message', 'for the other window', {}]);
   expect(await received(first!)).toEqual([]);
+});
+
+test('an error that nobody caught goes into the log without its secrets, and the program goes on', async () => {
+  const config = mkdtempSync(join(tmpdir(), 'core-log-'));
+  const fault = join(config, 'fault.mjs');
+  writeFileSync(
+    fault,
+    `process.on('SIGUSR2', () => {
+      Promise.reject(new Error('lost answer'));
+      throw new Error('refused: password=opensesame');
+    });`,
+  );
+  const env = { XDG_CONFIG_HOME: config, NODE_OPTIONS: `--import=${fault}` };
+  const core = await start({ env });
+  const [chat] = await core.windows(1);
+  core.process.kill('SIGUSR2');
+  const log = () => readFileSync(join(config, 'Orvane', 'logs', 'main.log'), 'utf8');
+  await expect.poll(log).toMatch(/Uncaught Exception: .*refused.*Unhandled Rejection: .*lost/s);
+  expect(log()).not.toContain('opensesame');
+  expect(await call(chat!, 'readNimbrelhints')).toMatchObject({ error: null });
+  rmSync(config, { recursive: true, force: true });
 });
 
 test('the program goes on when the terminal it was started from closes', async () => {
