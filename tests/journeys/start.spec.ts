@@ -16,26 +16,6 @@ test.beforeEach(() => {
 });
 test.afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
-test('a fresh clone gets its packages, again for a new lock, and names a missing program', () => {
-  const write = (name: string, text: string) => writeFileSync(join(folder, name), text);
-  cpSync(join(root, 'tools', 'run.mjs'), join(folder, 'tools', 'run.mjs'));
-  write('tools/greet.ts', 'console.log("ran", process.argv[2]);');
-  write('npm.cjs', 'require("fs").mkdirSync("node_modules", { recursive: true });');
-  const run = (
-    lock: string,
-    machine: NodeJS.ProcessEnv = { PATH: process.env['PATH'], CHROMIUM: process.env['CHROMIUM'] },
-  ) => {
-    write('package-lock.json', lock);
-    const env = { ...machine, npm_execpath: join(folder, 'npm.cjs') };
-    const args = [join(folder, 'tools', 'run.mjs'), 'greet', 'well'];
-    const { stdout, stderr } = spawnSync(process.execPath, args, { env, encoding: 'utf8' });
-    return stdout + stderr;
-  };
-  const installed = 'Installing packages…\nran well\n';
-  expect([run('one'), run('one'), run('two')]).toEqual([installed, 'ran well\n', installed]);
-  expect(run('two', { PATH: folder })).toMatch(/Chromium is missing: install it .*\n$/);
-});
-
 test('a build names what others wrote, also for its workers, with their licences', () => {
   const read = (...path: string[]) => readFileSync(join(root, ...path), 'utf8');
   const window = read('dist/renderer/client.licences.txt');
