@@ -321,6 +321,7 @@ test('an error that nobody caught goes into the log without its secrets, and the
   await expect.poll(log).toMatch(/Uncaught Exception: .*refused.*Unhandled Rejection: .*lost/s);
   expect(log()).not.toContain('opensesame');
   expect(await call(chat!, 'readNimbrelhints')).toMatchObject({ error: null });
+  await core.stop();
   rmSync(config, { recursive: true, force: true });
 });
 
