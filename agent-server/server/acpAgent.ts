@@ -12,14 +12,18 @@ import type { JobRunner } from '../schedules/jobRunner.ts';
 import type { Client, ClientMethodTable, ExtensionRecord } from '../contracts.ts';
 import { promptParts } from '../sessions/prompt.ts';
 import { toSessionInfo } from '../sessions/sessionInfo.ts';
-import type { Session, SessionMode, SessionStore } from '../sessions/sessionStore.ts';
+import type { Session, SessionMode, SessionStore, SessionType } from '../sessions/sessionStore.ts';
 import { type Opened, type Sessions, isSessionMode } from '../sessions/sessions.ts';
 import { openClientSocket } from './clientSocket.ts';
 import { speakLanguage, translateAll } from '../texts/translate.ts';
 import { toRequestError } from './errors.ts';
 
 const OWN_METHODS = '_nimbrel/unstable/';
-const CHAT_WINDOW = 'nimbrel-desktop';
+/** What the windows of the application call themselves; any other program gets `acp`. */
+const sessionTypes = new Map<string | undefined, SessionType>([
+  ['nimbrel-desktop', 'user'],
+  ['nimbrel-app', 'app'],
+]);
 /** The first page comes quickly; whoever reads on wants the rest. */
 const FIRST_PAGE_SIZE = 50;
 const PAGE_SIZE = 500;
@@ -164,7 +168,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
       'session/new',
       told(async ({ params }) => {
         const meta = newSessionMeta.parse(params._meta ?? {});
-        const type = meta.client === CHAT_WINDOW ? 'user' : 'acp';
+        const type = sessionTypes.get(meta.client) ?? 'acp';
         const { scheduledJobId, recipeParameterScopeId } = meta;
         const id = randomUUID();
         const source = await findRecipe(meta);

@@ -8,7 +8,8 @@ import { keysToFind } from './searchKeys.ts';
 import { visibleText } from './visibleText.ts';
 
 export type SessionMode = 'approve' | 'smart_approve' | 'auto';
-export type SessionType = 'user' | 'scheduled' | 'acp' | 'sub_agent';
+/** In one of an `app` its page calls tools; it is no chat, and no list shows it. */
+export type SessionType = 'user' | 'scheduled' | 'acp' | 'sub_agent' | 'app';
 
 export interface StoredExtension {
   key: string;

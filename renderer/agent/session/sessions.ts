@@ -118,6 +118,8 @@ export interface NewSessionOptions {
   readonly recipeDeeplink?: string | undefined;
   readonly recipeParameterScopeId?: string | undefined;
   readonly scheduledJobId?: string | undefined;
+  /** The page of an app calls tools in it. It is no chat: no list has it. */
+  readonly isForApp?: boolean;
 }
 
 export interface LoadedSession {
@@ -250,12 +252,12 @@ export async function acpNewSession(
   enabledExtensions?: readonly NimbrelExtension[],
   options: NewSessionOptions = {},
 ): Promise<{ sessionId: string; sessionInfo: SessionInfo; meta: SessionLoadMeta }> {
-  const { recipeId, recipeDeeplink, recipeParameterScopeId, scheduledJobId } = options;
+  const { recipeId, recipeDeeplink, recipeParameterScopeId, scheduledJobId, isForApp } = options;
   const response = await request('session/new', newSessionResponse, {
     cwd: workingDir,
     mcpServers: [],
     _meta: {
-      client: 'nimbrel-desktop',
+      client: isForApp ? 'nimbrel-app' : 'nimbrel-desktop',
       ...(enabledExtensions && { enabledExtensions }),
       ...(recipeId ? { recipeId } : recipeDeeplink && { recipeDeeplink }),
       ...(recipeParameterScopeId && { recipeParameterScopeId }),

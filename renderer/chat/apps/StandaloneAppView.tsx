@@ -56,7 +56,7 @@ function useAppSession(workingDir: string) {
     const left = new AbortController();
     const { signal } = left;
     window.addEventListener('pagehide', () => left.abort(), { signal });
-    acpNewSession(workingDir).then(
+    acpNewSession(workingDir, undefined, { isForApp: true }).then(
       ({ sessionId: id }) => {
         if (signal.aborted) return closeSession(id);
         // Only a connection that has loaded the session is asked about its tool calls.
