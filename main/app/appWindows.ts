@@ -7,7 +7,10 @@ import { createBridgeWindow } from './bridgeWindow.ts';
 import { rendererIndexUrl } from './chatWindowRegistry.ts';
 import { rendererConfigBase } from './rendererConfigBase.ts';
 
-/** Windows of single apps, by the app's name. Of two with one name the later one counts. */
+/**
+ * The window of each app, by its name. There is one: a second page would store what it has read at
+ * its start over what was entered in the first.
+ */
 const appWindows = new Map<string, BrowserWindow>();
 
 /** A chat app that agents still list although nothing serves it any more. */
@@ -44,7 +47,10 @@ async function workingDirectoryOf(window: BrowserWindow): Promise<string> {
   return homedir();
 }
 
-/** Opens an app of the agent in a window of its own, which shares the launching window's agent. */
+/**
+ * Opens an app of the agent in a window of its own, which shares the launching window's agent, or
+ * shows the one that it has.
+ */
 export async function launchApp(
   app: LaunchAppRequest,
   launcher: BrowserWindow | undefined,
@@ -59,6 +65,11 @@ export async function launchApp(
     const workingDir = await workingDirectoryOf(launcher);
     // The launching window may have closed meanwhile, and its agent server with it.
     if (lease.cleanedUp) throw new Error('No backend lease found for launching window');
+    const open = appWindows.get(app.name);
+    if (open && !open.isDestroyed()) {
+      if (open.webContents.isCrashed()) open.reload();
+      return bringForward(open);
+    }
     const window = createBridgeWindow(
       { ...rendererConfigBase(), NIMBREL_WORKING_DIR: workingDir },
       {

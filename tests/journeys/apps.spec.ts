@@ -204,3 +204,40 @@ test('a stored app opens in its own window, follows a change and takes its sessi
   await page.evaluate(() => globalThis.window.desktopBridge.closeApp('tea-timer'));
   await expect.poll(countSessions).toBe(1);
 });
+
+test('an app keeps what was entered until it is deleted, and leaves no chat in the list', async () => {
+  const name = 'notes';
+  const html = '<!doctype html><body>第一版';
+  const create = () => runTool('apps__create_app', { name, description: '记事', html });
+  const launch = () =>
+    page.evaluate((app) => globalThis.window.desktopBridge.launchApp(app), {
+      name,
+      uri: `ui://apps/${name}`,
+      mcpServers: ['apps'],
+    });
+  const read = (window: Page) => inApp('JSON.stringify(localStorage)', window);
+
+  const first = await application.nextWindow(create);
+  await inApp(`localStorage.note = '买牛奶</script>'`, first);
+  await launch();
+  expect(application.windows()).toHaveLength(2);
+  const reloaded = first.waitForEvent('domcontentloaded');
+  await runTool('apps__update_app', { name, html: html.replace('一', '二') });
+  await reloaded;
+  await expect(appIn(first).locator('body')).toContainText('第二版');
+  expect(await read(first)).toBe('{"note":"买牛奶</script>"}');
+
+  // Closed at once, as by the keyboard.
+  await inApp(`localStorage.note = '买茶'`, first);
+  const closed = first.waitForEvent('close');
+  await page.evaluate(() => globalThis.window.desktopBridge.closeApp('notes'));
+  await closed;
+  const second = await application.nextWindow(launch);
+  expect(await read(second)).toBe('{"note":"买茶"}');
+  await expect(page.getByText('未命名会话')).toHaveCount(0);
+
+  const deleted = second.waitForEvent('close');
+  await runTool('apps__delete_app', { name });
+  await deleted;
+  expect(await read(await application.nextWindow(create))).toBe('{}');
+});

@@ -5,10 +5,15 @@ import { isMissing, lock, readTextFile, replaceFile } from '../../config/changeF
 import { dataRoot } from '../../config/dataRoot.ts';
 import { checkPage, isAppName, readAppFile, type StoredApp, writeAppFile } from './appFile.ts';
 
+/** A page may store 5 MB, which its own script sees to; as JSON, a character takes up to six. */
+const STORAGE_LIMIT = 32 * 1024 * 1024;
+
 const folder = () => join(dataRoot(), 'data', 'apps');
 const pathOf = (name: string) => join(folder(), `${name}.html`);
+const storagePath = (name: string) => join(folder(), `${name}.json`);
 
 export const appUri = (name: string): string => `ui://apps/${encodeURIComponent(name)}`;
+export const appNameIn = (uri: string): string => decodeURIComponent(uri.replace(appUri(''), ''));
 
 export async function findApp(name: string): Promise<StoredApp | undefined> {
   const text = isAppName(name) ? await readTextFile(pathOf(name)) : undefined;
@@ -32,20 +37,46 @@ export async function loadApps(): Promise<StoredApp[]> {
   return apps.flatMap((app) => app ?? []);
 }
 
-/** Stores what `make` answers. No other agent server changes an app meanwhile. */
-export async function saveApp(make: () => Promise<StoredApp>): Promise<StoredApp> {
+/** No other agent server changes an app meanwhile. */
+async function changeAlone<Result>(change: () => Promise<Result>): Promise<Result> {
   await mkdir(folder(), { recursive: true, mode: 0o700 });
   const unlock = await lock(`${folder()}.lock`);
   try {
-    const app = await make();
-    checkPage(app.html);
-    await replaceFile(pathOf(app.name), 0o600, writeAppFile(app));
-    return app;
+    return await change();
   } finally {
     unlock();
   }
 }
 
-export async function removeApp(name: string): Promise<void> {
-  await rm(pathOf((await loadApp(name)).name));
+/** Stores what `make` answers. */
+export function saveApp(make: () => Promise<StoredApp>): Promise<StoredApp> {
+  return changeAlone(async () => {
+    const app = await make();
+    checkPage(app.html);
+    await replaceFile(pathOf(app.name), 0o600, writeAppFile(app));
+    return app;
+  });
+}
+
+export function removeApp(name: string): Promise<void> {
+  return changeAlone(async () => {
+    await rm(pathOf((await loadApp(name)).name));
+    await rm(storagePath(name), { force: true });
+  });
+}
+
+/** What the app's page has in its `localStorage`: a list of keys with their texts, as JSON. */
+export async function readStorage(name: string): Promise<string> {
+  return (await readTextFile(storagePath((await loadApp(name)).name))) ?? '[]';
+}
+
+/** A text of null removes its key. The page of a deleted app may still store while its window closes. */
+export function changeStorage(name: string, changes: [string, string | null][]): Promise<void> {
+  return changeAlone(async () => {
+    const texts = new Map<string, string | null>(JSON.parse(await readStorage(name)));
+    for (const [key, text] of changes) texts.set(key, text);
+    const data = JSON.stringify([...texts].filter(([, text]) => text !== null));
+    if (data.length > STORAGE_LIMIT) throw new Error('应用保存的内容过大。');
+    await replaceFile(storagePath(name), 0o600, data);
+  });
 }

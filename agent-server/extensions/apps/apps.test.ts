@@ -44,6 +44,34 @@ test('an app comes back from its export as it was, beside the one of its name', 
   expect((await listed()).map(({ name }) => name)).toEqual(['tea-timer', '时钟-2']);
 });
 
+test('what an app stores is kept until the app is deleted, and for no other app', async () => {
+  await call('create_app', clock);
+  await call('create_app', { ...clock, name: 'other' });
+  const storage = (action: string, name: string, ...changes: [string, string | null][]) =>
+    ask(`storage/${action}`, { uri: `ui://apps/${encodeURIComponent(name)}`, changes });
+  await Promise.all([
+    storage('change', '时钟', ['a', '1'], ['b', '1']),
+    storage('change', '时钟', ['__proto__', '\ud800']),
+  ]);
+  await storage('change', '时钟', ['a', null], ['b', '2']);
+  await call('update_app', { name: '时钟', html: `${html}<p>` });
+  const { data } = (await storage('read', '时钟')) as { data: string };
+  expect(new Map(JSON.parse(data))).toEqual(
+    new Map([
+      ['b', '2'],
+      ['__proto__', '\ud800'],
+    ]),
+  );
+  expect(await storage('read', 'other')).toEqual({ data: '[]' });
+
+  expect(await call('delete_app', { name: '时钟' })).toMatchObject({ failed: false });
+  // Its window may still be closing.
+  await expect(storage('change', '时钟', ['a', '3'])).rejects.toThrow('没有名为');
+  await call('create_app', clock);
+  expect(await storage('read', '时钟')).toEqual({ data: '[]' });
+  await expect(storage('read', '../apps/other')).rejects.toThrow('没有名为');
+});
+
 test('of two apps made under one name at once, one is refused', async () => {
   const outcomes = await Promise.all([call('create_app', clock), call('create_app', clock)]);
   expect(outcomes.filter(({ failed }) => failed)).toHaveLength(1);

@@ -3,7 +3,7 @@ import type { ToolCallContext, ToolSource } from '../../contracts.ts';
 import { appPageResource } from '../appPage.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 import { appFields, checkPage } from './appFile.ts';
-import { appUri, findApp, loadApp, loadApps, saveApp } from './appStore.ts';
+import { appNameIn, findApp, loadApp, loadApps, removeApp, saveApp } from './appStore.ts';
 
 /** The chat's window opens or reloads the app's own one when it hears this. */
 function announce(context: ToolCallContext, type: string, name: string): void {
@@ -21,7 +21,8 @@ const createApp = ownTool({
   description:
     'Store a small app and open it in a window of its own. Only when the user asks for an app. ' +
     'It is one complete HTML page with inline styles and scripts, run in a sandbox: no network, ' +
-    'libraries, localStorage, alert or confirm.',
+    'libraries, alert or confirm. What it has in localStorage is kept. It must store each change ' +
+    'at once, not when it closes.',
   input: z.object({
     name: appFields.name.describe('Like "unit-converter" or "番茄钟"; the title of its window'),
     description: appFields.description,
@@ -45,8 +46,8 @@ const createApp = ownTool({
 const updateApp = ownTool({
   name: 'update_app',
   description:
-    'Change a stored app; what you leave out stays. `html` replaces the whole page. An open ' +
-    'window of the app reloads.',
+    'Change a stored app; what you leave out stays, and so does its localStorage. `html` replaces ' +
+    'the whole page. An open window of the app reloads.',
   input: z
     .object({ ...appFields, html: z.string() })
     .partial()
@@ -84,10 +85,27 @@ const readApp = ownTool({
   },
 });
 
+const deleteApp = ownTool({
+  name: 'delete_app',
+  description:
+    'Delete a stored app with all that it has in localStorage. Only when the user asks for it.',
+  input: z.object({ name: z.string() }),
+  readOnly: false,
+  async inspect({ name }) {
+    await loadApp(name);
+    return {};
+  },
+  async run({ name }, context) {
+    await removeApp(name);
+    announce(context, 'app_deleted', name);
+    return success(text(`已删除应用 ${name}。`));
+  },
+});
+
 export function openApps(): ToolSource {
-  return ownToolSource('apps', [createApp, updateApp, readApp], {
+  return ownToolSource('apps', [createApp, updateApp, readApp, deleteApp], {
     async readResource(uri) {
-      const { html } = await loadApp(decodeURIComponent(uri.replace(appUri(''), '')));
+      const { html } = await loadApp(appNameIn(uri));
       return appPageResource(uri, html);
     },
   });

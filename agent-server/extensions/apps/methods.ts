@@ -2,9 +2,23 @@ import { z } from 'zod';
 import type { MethodTable } from '../../contracts.ts';
 import { APP_MIME_TYPE } from '../appPage.ts';
 import { importedName, readAppFile, writeAppFile } from './appFile.ts';
-import { appUri, findApp, loadApp, loadApps, removeApp, saveApp } from './appStore.ts';
+import {
+  appNameIn,
+  appUri,
+  changeStorage,
+  findApp,
+  loadApp,
+  loadApps,
+  readStorage,
+  removeApp,
+  saveApp,
+} from './appStore.ts';
 
 const named = z.object({ name: z.string() });
+const addressed = z.object({ uri: z.string() });
+const changed = addressed.extend({
+  changes: z.array(z.tuple([z.string(), z.string().nullable()])),
+});
 
 async function freeName(wanted: string): Promise<string> {
   let name = wanted;
@@ -38,5 +52,14 @@ export const appMethods: MethodTable = {
 
   async 'apps/delete'(params) {
     await removeApp(named.parse(params).name);
+  },
+
+  async 'apps/storage/read'(params) {
+    return { data: await readStorage(appNameIn(addressed.parse(params).uri)) };
+  },
+
+  async 'apps/storage/change'(params) {
+    const { uri, changes } = changed.parse(params);
+    await changeStorage(appNameIn(uri), changes);
   },
 };

@@ -68,6 +68,7 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ['create_app', '创建应用'],
   ['update_app', '修改应用'],
   ['read_app', '查看应用'],
+  ['delete_app', '删除应用'],
   ['navigate', '打开网页'],
   ['browser_navigate', '打开网页'],
   ['evaluate', '浏览器操作'],

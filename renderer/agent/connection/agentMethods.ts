@@ -153,6 +153,8 @@ const agentMethods = {
   'apps/export': method<{ name: string }>().gives({ html: z.string() }),
   'apps/import': method<{ html: string }>().givesNothing(),
   'apps/delete': method<{ name: string }>().givesNothing(),
+  'apps/storage/read': method<{ uri: string }>().gives({ data: z.string() }),
+  'apps/storage/change': method<{ uri: string; changes: unknown }>().givesNothing(),
 
   /** A secret's value comes back masked. */
   'config/read': method<{ key: string; isSecret?: boolean }>().gives({

@@ -23,3 +23,16 @@ export function importApp(html: string): Promise<void> {
 export function deleteApp(name: string): Promise<void> {
   return askAgent('Failed to delete app', (nimbrel) => nimbrel.appsDelete_unstable({ name }));
 }
+
+/** What the page of an app finds in its `localStorage`, as JSON. */
+export async function readAppStorage(uri: string): Promise<string> {
+  const ask = (nimbrel: NimbrelAcpClient) => nimbrel.appsStorageRead_unstable({ uri });
+  return (await askAgent('Failed to read what the app has stored', ask)).data;
+}
+
+/** `changes` are as the page told them; the agent checks them. */
+export function changeAppStorage(uri: string, changes: unknown): Promise<void> {
+  return askAgent('Failed to store', (nimbrel) =>
+    nimbrel.appsStorageChange_unstable({ uri, changes }),
+  );
+}

@@ -27,9 +27,8 @@ const UNTOLD_HEIGHT = 600;
 
 interface McpAppRendererProps extends Pick<
   AppSetting,
-  'sessionId' | 'extensionName' | 'toolInput' | 'toolResult' | 'append'
+  'sessionId' | 'extensionName' | 'resourceUri' | 'toolInput' | 'toolResult' | 'append'
 > {
-  resourceUri: string;
   toolName?: string;
   displayMode?: 'inline' | 'standalone';
   cachedHtml?: string | undefined;
@@ -69,7 +68,8 @@ function Loading() {
 
 /** One app for as long as it is shown: give another resource another `key`. */
 export function McpAppRenderer(props: McpAppRendererProps) {
-  const { sessionId, extensionName, toolInput, toolResult, append, displayMode = 'inline' } = props;
+  const { sessionId, extensionName, resourceUri, toolInput, toolResult, append } = props;
+  const { displayMode = 'inline' } = props;
   const { formatMessage } = useIntl();
   const slot = useRef<HTMLDivElement>(null);
   const area = useRef<HTMLDivElement>(null);
@@ -131,6 +131,7 @@ export function McpAppRenderer(props: McpAppRendererProps) {
                 hostContext,
                 sessionId,
                 extensionName,
+                resourceUri,
                 toolInput,
                 toolResult,
                 append,
@@ -138,6 +139,7 @@ export function McpAppRenderer(props: McpAppRendererProps) {
               height={frameHeight(display)}
               invalidUrlText={formatMessage(appMessages.invalidUrl)}
               noSandboxText={formatMessage(appMessages.failedToInitSandbox)}
+              notKeptText={formatMessage(appMessages.notKept)}
               onHeard={(method, params) =>
                 setDisplay((shown) => hearApp(shown, method, params, performance.now()))
               }

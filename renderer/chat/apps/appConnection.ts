@@ -6,9 +6,11 @@ import {
 } from '@modelcontextprotocol/ext-apps/app-bridge';
 import { isObject } from '../../agent/agentMeta.ts';
 import { mcpHostCapabilities } from '../../agent/connection/acpConnection.ts';
+import { readAppStorage } from '../../agent/extensions/apps.ts';
 import type { JsonObject, ToolResultValue } from '../../agent/message.ts';
 import { answerAppRequests, type AppReach, type AppToolResult } from './appRequests.ts';
 import type { AppPage } from './appResource.ts';
+import { keepStorage, withStorage } from './appStorage.ts';
 import { AppUse } from './appUse.ts';
 import { guardPast } from './pastMessages.ts';
 import { buildSandboxProxyUrl } from './sandboxAddress.ts';
@@ -19,10 +21,12 @@ const HOST = { name: 'MCP-UI Host', version: '1.0.0' };
 /** What the window has for an app, and who hears from it. */
 export interface AppSetting extends Omit<AppReach, 'use'> {
   readonly page: AppPage;
+  readonly resourceUri: string;
   readonly hostContext: McpUiHostContext;
   readonly toolInput?: JsonObject | undefined;
   readonly toolResult?: ToolResultValue | undefined;
   readonly noSandboxText: string;
+  readonly notKeptText: string;
   /** Hears each request and notification beside the bridge. */
   readonly onHeard: (method: unknown, params: JsonObject) => void;
   readonly onError: (error: unknown) => void;
@@ -38,6 +42,8 @@ export class AppConnection {
   /** Of the first page: the frame's address fixes it. */
   readonly #csp: AppPage['csp'];
   #shownHtml: string | undefined;
+  /** What the page finds in its `localStorage`; only one that the agent has made has any. */
+  #stored: string | undefined;
   /** What the page has got; undefined until it has said that it listens. */
   #told: Pick<AppSetting, 'toolInput' | 'toolResult'> | undefined;
 
@@ -75,8 +81,13 @@ export class AppConnection {
     const address = await buildSandboxProxyUrl(this.#csp);
     this.#closed.signal.throwIfAborted();
     if (!address) throw new Error(this.#setting.noSandboxText);
-    const proxy = await this.#load(address);
-    const { hostContext } = this.#setting;
+    const { hostContext, extensionName, resourceUri } = this.#setting;
+    const [proxy, stored] = await Promise.all([
+      this.#load(address),
+      extensionName === 'apps' ? readAppStorage(resourceUri) : undefined,
+    ]);
+    this.#closed.signal.throwIfAborted();
+    this.#stored = stored;
     const bridge = new AppBridge(null, HOST, mcpHostCapabilities, { hostContext });
     this.#bridge = bridge;
     answerAppRequests(bridge, () => ({ ...this.#setting, use: this.#use }));
@@ -116,7 +127,15 @@ export class AppConnection {
     return promise.finally(() => clearTimeout(timer));
   }
 
+  /** The page tells what has changed since once this is kept. */
+  async #keep({ changes }: JsonObject): Promise<void> {
+    if (this.#stored === undefined) return;
+    await keepStorage(this.#setting.resourceUri, changes, this.#setting.notKeptText);
+    this.#frame.contentWindow?.postMessage({ method: 'orvane/kept' }, '*');
+  }
+
   async #hear(method: unknown, params: JsonObject): Promise<void> {
+    if (method === 'orvane/keep') return this.#keep(params);
     // An app leaves its place in the conversation only when the user wants it to.
     const isLeaving = method === 'ui/request-display-mode' && params['mode'] !== 'inline';
     if (!isLeaving || (await this.#use.isRecent())) this.#setting.onHeard(method, params);
@@ -131,7 +150,8 @@ export class AppConnection {
       this.#shownHtml = page.html;
       this.#told = undefined;
       const csp = this.#csp as McpUiResourceCsp | null;
-      bridge.sendSandboxResourceReady({ html: page.html, ...(csp && { csp }) }).catch(this.#fail);
+      const html = this.#stored === undefined ? page.html : withStorage(page.html, this.#stored);
+      bridge.sendSandboxResourceReady({ html, ...(csp && { csp }) }).catch(this.#fail);
     }
     if (!this.#told) return;
     bridge.setHostContext(hostContext);

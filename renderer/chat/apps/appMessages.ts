@@ -22,6 +22,10 @@ export const appMessages = defineMessages({
     id: 'mcpAppRenderer.movePipWindow',
     defaultMessage: 'Move Picture-in-Picture window',
   },
+  notKept: {
+    id: 'mcpAppRenderer.notKept',
+    defaultMessage: 'What you entered is not saved yet. Trying again…',
+  },
   pictureInPicture: { id: 'mcpAppRenderer.pictureInPicture', defaultMessage: 'Picture-in-Picture' },
   playingInPip: {
     id: 'mcpAppRenderer.playingInPip',

@@ -1,0 +1,102 @@
+import { changeAppStorage } from '../../agent/extensions/apps.ts';
+import { showErrorToast, toast } from '../../shell/toasts/toasts.ts';
+
+const RETRY_MS = 1_000;
+
+/**
+ * Runs in an app's page, whose frame without an origin has no storage, and must not use anything
+ * around it. Each change is told to the window; while one is being kept, the next ones wait together.
+ */
+function playStorage(kept: [key: string, text: string][]): void {
+  // As in browsers; counted in characters.
+  const limit = 5 * 1024 * 1024;
+  const texts = new Map(kept);
+  let size = 0;
+  for (const [key, text] of texts) size += key.length + text.length;
+  const changes = new Map<string, string | null>();
+  let isKeeping = false;
+
+  function tell(): void {
+    if (changes.size === 0 || isKeeping) return;
+    isKeeping = true;
+    const params = { changes: [...changes] };
+    changes.clear();
+    parent.postMessage({ jsonrpc: '2.0', method: 'orvane/keep', params }, '*');
+  }
+  addEventListener('message', (event: MessageEvent<{ method?: unknown } | null>) => {
+    if (event.data?.method !== 'orvane/kept') return;
+    event.stopImmediatePropagation();
+    isKeeping = false;
+    tell();
+  });
+
+  function change(key: string, text: string | null): void {
+    const old = texts.get(key) ?? null;
+    if (text === old) return;
+    const sizeOf = (value: string | null) => (value === null ? 0 : key.length + value.length);
+    const added = sizeOf(text) - sizeOf(old);
+    if (added > 0 && size + added > limit) {
+      const message = `Setting the value of '${key}' exceeded the quota.`;
+      throw new DOMException(message, 'QuotaExceededError');
+    }
+    size += added;
+    if (text === null) texts.delete(key);
+    else texts.set(key, text);
+    changes.set(key, text);
+    queueMicrotask(tell);
+  }
+  const methods = {
+    getItem: (key: unknown) => texts.get(String(key)) ?? null,
+    setItem: (key: unknown, text: unknown) => change(String(key), String(text)),
+    removeItem: (key: unknown) => change(String(key), null),
+    clear: () => [...texts.keys()].forEach((key) => change(key, null)),
+    key: (index: number) => [...texts.keys()][index] ?? null,
+    get length() {
+      return texts.size;
+    },
+  };
+  // Pages also write `localStorage.items = …` and list the keys with `Object.keys`.
+  const value = new Proxy<object>(Object.create(methods), {
+    get: (target, key) => (key in target ? Reflect.get(target, key) : texts.get(String(key))),
+    has: (target, key) => key in target || texts.has(String(key)),
+    set: (_target, key, text) => {
+      change(String(key), String(text));
+      return true;
+    },
+    deleteProperty: (_target, key) => {
+      change(String(key), null);
+      return true;
+    },
+    ownKeys: () => [...texts.keys()],
+    getOwnPropertyDescriptor: (_target, key) => {
+      const text = texts.get(String(key));
+      if (text === undefined) return undefined;
+      return { value: text, writable: true, enumerable: true, configurable: true };
+    },
+  });
+  Object.defineProperty(window, 'localStorage', { value });
+}
+
+const START = /^(?:\s|<!--[^]*?-->)*(?:<!doctype[^>]*>)?/i;
+
+/** The page of an app with what it has stored (as JSON), there before its first script runs. */
+export function withStorage(html: string, kept: string): string {
+  const data = kept.replaceAll('<', String.raw`\u003c`);
+  const script = `<script>(${playStorage.toString()})(${data})</script>`;
+  return html.replace(START, (start) => start + script);
+}
+
+/** Until the agent has it; the user reads `notKeptText` as long as that fails. */
+export async function keepStorage(uri: string, changes: unknown, notKeptText: string) {
+  let notice: string | undefined;
+  for (;;) {
+    try {
+      await changeAppStorage(uri, changes);
+      return toast.dismiss(notice);
+    } catch (error) {
+      console.error('Failed to keep what an app has stored:', error);
+      notice ??= showErrorToast({ title: notKeptText }, { autoClose: false });
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    }
+  }
+}
