@@ -208,7 +208,7 @@ function fontOf(run: Node | null): string {
     .reduce((found, name) => found || name, '');
 }
 
-function textOfElement(element: Element): string {
+export function textOfElement(element: Element): string {
   const { localName, parentNode } = element;
   if (localName === 'br' || localName === 'cr') return '\n';
   if (localName === 'noBreakHyphen') return '-';

@@ -248,6 +248,53 @@ test('text is replaced across runs, all of it or none', async () => {
   expect(await findChangedParts(before, await bytesOf('a.docx'))).toEqual(['word/document.xml']);
 });
 
+test('a document is edited by its lines, all of it or nothing', async () => {
+  const markdown =
+    '# 周报\n\n1. 登录页\n2. 支付\n\n| 姓名 | 工时 |\n|---|---|\n| 张三 | 32 |\n\n测试';
+  await call('create_document', { path: 'a.docx', markdown });
+  const before = await bytesOf('a.docx');
+  const replace = (...more: object[]) =>
+    call('replace_text', {
+      path: 'a.docx',
+      replacements: [
+        { before: '2. 支付', after: '2. 支付\n3. 退款' },
+        { before: '张三', after: '张伟' },
+        { before: '| 张伟 | 32 |', after: '| 张伟 | 32 |\n| 李四 |  |' },
+        { before: '登录页', after: '' },
+        ...more,
+      ],
+    });
+  expect(await replace({ before: '测试', after: '测试\n| 一 |' })).toMatch(/^!A new table cannot/);
+  expect(await replace({ before: '测试', after: '测试[注1]' })).toMatch(
+    /^!\[注1] stands for a note/,
+  );
+  expect((await bytesOf('a.docx')).equals(before)).toBe(true);
+  expect(await replace()).toBe('Edited a.docx (4 places)');
+  expect(await read('a.docx')).toBe(
+    '# 周报\n1. 支付\n2. 退款\n| 姓名 | 工时 |\n| 张伟 | 32 |\n| 李四 |  |\n测试',
+  );
+  expect(await findChangedParts(before, await bytesOf('a.docx'))).toEqual(['word/document.xml']);
+});
+
+test('a slide is copied behind itself, and only the copy gets other texts', async () => {
+  const chart = { type: 'bar', categories: ['一月'], series: [{ name: '收入', values: [8] }] };
+  const slides = [
+    { title: '南区', bullets: ['收入 80 万'], chart, notes: '问好' },
+    { title: '其他' },
+  ];
+  await call('create_presentation', { path: 'a.pptx', title: '汇报', slides });
+  const replacements = [
+    { before: '南', after: '北' },
+    { before: '• 收入 80 万', after: '• 收入 60 万\n• 新店 1 家' },
+  ];
+  expect(await call('replace_text', { path: 'a.pptx', copy_slide: 2, replacements })).toContain(
+    'the copied chart still shows the old numbers',
+  );
+  expect(await read('a.pptx')).toMatch(
+    /# 南区\n• 收入 80 万\n图表[^]*\[Slide 3]\n# 北区\n• 收入 60 万\n• 新店 1 家\n图表[^]*备注：问好\n\[Slide 4]\n# 其他$/,
+  );
+});
+
 test('cells are set by the places that reading shows, and the totals follow', async () => {
   const rows =
     '<row r="3"><c r="B3"><v>1</v></c><c r="C3"><f t="shared" si="0" ref="C3:D4">B3*$B$3</f><v>1</v></c></row>' +

@@ -36,9 +36,11 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
   const replaceText = ownTool({
     name: 'replace_text',
     description:
-      'Replace text in the body and tables of a Word document, or on the slides of a ' +
-      'presentation, keeping all formatting. Each `before` must match exactly within one ' +
-      'paragraph and occur only once, unless `replace_all` is set. If one fails, nothing changes.',
+      'Edit a Word document or presentation like the text that read_document shows, keeping its look. ' +
+      '`before` must match exactly and occur only once, unless `replace_all` is set. Each line is a ' +
+      'paragraph, "# heading", "• list item" or "| table | row |": more lines in `after` add some ' +
+      'that look like their neighbours, fewer remove some. `copy_slide` first copies that slide ' +
+      'behind itself, and edits only the copy. If one fails, nothing changes.',
     input: z.object({
       path: pathOf('docx', 'pptx'),
       replacements: z
@@ -50,13 +52,15 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
           }),
         )
         .min(1),
+      copy_slide: z.int().min(1).optional().describe('The number of a slide'),
     }),
     readOnly: false,
     inspect,
-    run: ({ path, replacements }, context) =>
+    run: ({ path, replacements, copy_slide }, context) =>
       changeOfficeFile(path, context, (bytes) => {
         const kind = kindOf(path) === 'docx' ? 'docx' : 'pptx';
-        return runJob('replaceText', [bytes, kind, replacements], limitSeconds, context.signal);
+        const input = [bytes, kind, replacements, copy_slide] as const;
+        return runJob('replaceText', [...input], limitSeconds, context.signal);
       }),
   });
 

@@ -44,6 +44,7 @@ const ownLabels: ReadonlyMap<string, string> = new Map([
   ['cells', '单元格'],
   ['replacements', '替换'],
   [PDF_PARTS, PAGES],
+  ['copy_slide', '先复制第几页'],
   ['script', '脚本'],
   ['code', CODE],
   ['function', CODE],

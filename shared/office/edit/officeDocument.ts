@@ -49,13 +49,17 @@ function isGuarded(settings: Document): boolean {
   );
 }
 
+export async function refuseGuarded(file: OfficePackage, body: string): Promise<void> {
+  const targets = await readPartRelationships(file, body);
+  const settings = await readWordPart(file, targets, 'settings');
+  if (settings && isGuarded(settings)) throw new Error('请在 Word 中编辑受保护或开启修订的文档。');
+}
+
 async function loadWord(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
   const word = await readWord(file);
   if (!word) throw new Error(NO_CONTENT);
   const { document, path } = word;
-  const targets = await readPartRelationships(file, path);
-  const settings = await readWordPart(file, targets, 'settings');
-  if (settings && isGuarded(settings)) throw new Error('请在 Word 中编辑受保护或开启修订的文档。');
+  await refuseGuarded(file, path);
   const lookOf = (paragraph: Element) => word.lookOf(paragraph);
   const body = { document, path, name: 'Word 正文', isPresentation: false, lookOf };
   const page = readParagraphs(body, edits);
@@ -175,6 +179,32 @@ async function loadSheets(
   askForCalculation(book);
   writeXmlPart(file.zip, main, book);
   return pages;
+}
+
+export const PAGE_EDGE = /\/(?:header|footer)\d*\.xml(?:#|$)/;
+
+/** What stands at the top and the bottom of the pages of a Word file. */
+async function loadPageEdges(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
+  const targets = await readPartRelationships(file, await findMainPart(file, 'word/document.xml'));
+  const pages: EditPage[] = [];
+  for (const path of new Set(targets.values())) {
+    if (!PAGE_EDGE.test(path)) continue;
+    const document = await readRequiredPart(file, path);
+    const content = { document, path, name: '', isPresentation: false, lookOf: () => ({}) };
+    pages.push(readParagraphs(content, edits));
+    writeIfEdited(file, path, document, edits);
+  }
+  return pages;
+}
+
+/** The texts of an open Word file, with those of its page edges, or of an open presentation. */
+export async function editTexts(
+  file: OfficePackage,
+  kind: 'docx' | 'pptx',
+  edits: Edits = new Map(),
+): Promise<EditPage[]> {
+  const pages = await loaders[kind](withOwnBudget(file), edits);
+  return kind === 'pptx' ? pages : [...pages, ...(await loadPageEdges(withOwnBudget(file), edits))];
 }
 
 const loaders = { docx: loadWord, pptx: loadSlides, xlsx: loadSheets };

@@ -62,6 +62,10 @@ function findOwnGroups(paragraph: Element, lookOf: LookOf): TextGroup[] {
     }));
 }
 
+/** The text elements of a paragraph that can be changed. */
+export const findOwnTexts = (paragraph: Element): Element[] =>
+  findOwnGroups(paragraph, () => ({})).flatMap(({ copies }) => copies.flat());
+
 /** A text box is stored once more for older programs. Each such twin follows its original. */
 function joinForms(alternatives: Element, lookOf: LookOf): TextGroup[] {
   const [shown = [], ...others] = childElements(alternatives).map((form) =>
@@ -89,7 +93,11 @@ function endPrompt(control: Element): void {
   const prompts = settings ? childElements(settings, 'showingPlcHdr') : [];
   for (const prompt of prompts) settings!.removeChild(prompt);
   if (prompts.length === 0) return;
-  for (const style of xmlElements(control, 'rStyle')) style.parentNode!.removeChild(style);
+  for (const look of ['rStyle', 'color'].flatMap((name) => xmlElements(control, name))) {
+    const settings = look.parentNode!;
+    settings.removeChild(look);
+    if (!settings.firstChild) settings.parentNode!.removeChild(settings);
+  }
 }
 
 /** What stands around a text and was true only of the old one. */
@@ -104,7 +112,11 @@ function followChange(text: Element): void {
   }
 }
 
-function changeText(elements: readonly Element[], newText: string, isPresentation: boolean): void {
+export function changeText(
+  elements: readonly Element[],
+  newText: string,
+  isPresentation: boolean,
+): void {
   const before = elements.map((element) => element.textContent);
   applyRunTextEdit(elements, newText, isPresentation);
   elements.filter((element, index) => element.textContent !== before[index]).forEach(followChange);

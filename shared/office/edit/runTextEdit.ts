@@ -7,7 +7,7 @@ import { createLike, preserveSpace } from './xmlWriting.ts';
  * The lines of each run after the edit. An unchanged character stays in its run. New text goes into
  * the run of the first character that it replaces or stands before; at the very end, into the last.
  */
-function spreadOverRuns(texts: readonly string[], newText: string): string[][] {
+export function spreadOverRuns(texts: readonly string[], newText: string): string[][] {
   const runs = texts.map((text) => Array.from(text));
   const characters = runs.flat();
   const runOf = runs.flatMap((run, index) => run.map(() => index));

@@ -27,11 +27,13 @@ function withinControls(parent: Element, localName: string): Element[] {
   });
 }
 
+export const rowsOf = (table: Element) => withinControls(table, 'tr');
+export const cellsOf = (row: Element) => withinControls(row, 'tc');
+
 /** Word leaves out the cells that a merged one covers; those after it must stay in their columns. */
-function coveredCells(cell: Element): string[] {
+export function columnsOf(cell: Element): number {
   const [span] = childElements(cell, 'tcPr').flatMap((own) => childElements(own, 'gridSpan'));
-  const columns = Math.min(Number(xmlAttributeByLocalName(span, 'val')), MOST_WORD_COLUMNS);
-  return Array.from({ length: columns - 1 }, () => '');
+  return Math.min(Number(xmlAttributeByLocalName(span, 'val')), MOST_WORD_COLUMNS) || 1;
 }
 
 /** Takes texts, tables and pictures out of one Word or PowerPoint file, within its limits. */
@@ -68,15 +70,15 @@ export class BlockReader {
   }
 
   readTable(table: Element): PreviewBlock {
-    const rows = withinControls(table, 'tr');
+    const rows = rowsOf(table);
     if (rows.length > MOST_TABLE_ROWS) throw new Error('表格超过预览上限。');
     return { kind: 'table', rows: rows.map((row) => this.#readRow(row)) };
   }
 
   #readRow(row: Element): string[] {
-    return withinControls(row, 'tc').flatMap((cell) => [
+    return cellsOf(row).flatMap((cell) => [
       this.readText(xmlParagraphs(cell)),
-      ...coveredCells(cell),
+      ...Array.from({ length: columnsOf(cell) - 1 }, () => ''),
     ]);
   }
 

@@ -192,12 +192,12 @@ test('a chart stands where the text has it, and what all pages bear comes last',
 
 test('a prompt that is filled in stops being one', async () => {
   const control = (more: string) =>
-    `<w:sdt><w:sdtPr>${more}</w:sdtPr><w:sdtContent>${run('单击输入姓名', '<w:rStyle w:val="Prompt"/>')}</w:sdtContent></w:sdt>`;
+    `<w:sdt><w:sdtPr>${more}</w:sdtPr><w:sdtContent>${run('单击输入姓名', '<w:rStyle w:val="Prompt"/><w:color w:val="808080"/>')}</w:sdtContent></w:sdt>`;
   const prompt = control('<w:showingPlcHdr/>');
   const file = await wordFile(`<w:p>${run('姓名：')}${prompt}</w:p><w:p>${prompt}</w:p>`);
   const edits = new Map([[`${BODY}#0`, '姓名：王芳']]);
   const saved = await partText(await encodeOfficeDocument(file, 'docx', edits), BODY);
   expect(saved.split('showingPlcHdr')).toHaveLength(2);
   expect(saved.indexOf('showingPlcHdr')).toBeGreaterThan(saved.indexOf('王芳'));
-  expect(saved.split('w:rStyle')).toHaveLength(2);
+  for (const look of ['w:rStyle', 'w:color']) expect(saved.split(look)).toHaveLength(2);
 });

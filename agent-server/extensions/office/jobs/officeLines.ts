@@ -1,4 +1,5 @@
 import { columnLetters } from '../../../../shared/office/cells/cellRefs.ts';
+import { paragraphLine, rowLine } from '../../../../shared/office/edit/lines/shownLines.ts';
 import {
   extractSheetRows,
   extractWordText,
@@ -11,9 +12,6 @@ import { spellStruck } from '../../../../shared/office/struckText.ts';
 
 /** As much as the memory of a job holds once it is parsed. */
 const XML_BYTES = 24_000_000;
-
-const rowLine = (cells: readonly string[]) =>
-  `| ${cells.map((cell) => cell.trim().replaceAll('|', '\\|').replace(/\r?\n/g, '<br>')).join(' | ')} |`;
 
 function sheetLines({ name, rows, rowNumbers, comments }: SheetRows): string[] {
   const width = rows.reduce((most, row) => Math.max(most, row.findLastIndex(Boolean) + 1), 0);
@@ -33,10 +31,8 @@ function blockLines(block: PreviewBlock): string[] {
   if (block.kind === 'table') return block.rows.map(rowLine);
   if (block.kind === 'image') return ['[Picture]'];
   if (block.kind === 'note') return [block.text];
-  const { heading, depth = 0, label, text } = block;
-  const line = label ? `${label} ${text}` : text;
-  if (block.kind === 'paragraph') return ['  '.repeat(depth) + line];
-  return [`${'#'.repeat(Math.max(1, heading ?? 1))} ${line}`];
+  const { kind, text, heading = 1, ...look } = block;
+  return [paragraphLine(kind === 'heading' ? { ...look, heading } : look, text)];
 }
 
 export const readSheets = (bytes: Uint8Array) =>

@@ -1,0 +1,72 @@
+/** Whose look a new line takes. */
+import type { Between } from './findSpot.ts';
+import { BULLET, type LineForm } from './lineForm.ts';
+import type { ShownLine } from './shownLines.ts';
+import { findGroup, findNext, findText, type Near } from './textModels.ts';
+
+/** A new line is a nearer relation of the one with which it was typed than of that on its other side. */
+const FARTHER = 1.5;
+
+function findHeading(near: readonly Near[], wanted: LineForm): ShownLine {
+  const level = near.filter(({ line }) => line.form.heading === wanted.heading);
+  // The title of the document is written like a chapter, but is no model for one.
+  const chapters = level.filter(({ line }) => !line.isTitle);
+  const fitting = chapters.length > 0 ? chapters : level;
+  const found = fitting.find(({ line }) => line.form.kind === wanted.kind) ?? fitting[0];
+  if (found) return found.line;
+  const marks = near.map(({ line }) => '#'.repeat(line.form.heading)).filter(Boolean);
+  const known = [...new Set(marks)].sort().join(', ');
+  throw new Error(
+    `No heading here begins with ${'#'.repeat(wanted.heading)}; ` +
+      (known ? `there are ${known}.` : 'write the line without it, or with ** round it.'),
+  );
+}
+
+function findItem(near: readonly Near[], { kind, depth }: LineForm): ShownLine | undefined {
+  const alike = near.filter(({ line }) => line.form.heading === 0 && line.form.kind === kind);
+  const found = alike.find(({ line }) => line.form.depth === depth) ?? alike[0];
+  if (found) return found.line;
+  // "3、" goes on with "2." where the document counts.
+  const [above] = near.filter(({ distance }) => distance === 0);
+  const goesOn = above?.line.counted && above.line.form.kind !== BULLET && kind !== BULLET;
+  return goesOn ? above.line : undefined;
+}
+
+/** The nearest line that begins alike. */
+export function findModel(
+  lines: readonly ShownLine[],
+  between: Between,
+  wanted: LineForm,
+  holder: ShownLine['holder'],
+): ShownLine | undefined {
+  const { above, below } = between;
+  // Text before a heading belongs to what stands above.
+  const isBefore = !above && (wanted.heading > 0 || !below!.form.heading);
+  const at = above ? lines.indexOf(above) : lines.indexOf(below!) - (isBefore ? 0 : 1);
+  const isNear = (index: number) => (isBefore ? index >= at : index <= at);
+  const near = lines
+    .map((line, index) => ({
+      line,
+      distance: Math.abs(index - at) * (isNear(index) ? 1 : FARTHER),
+    }))
+    // The text of a page looks like none in its tables and boxes.
+    .filter(
+      ({ line }) => !line.form.cells && (line.holder === holder || holder.localName !== 'body'),
+    )
+    .sort(
+      (one, other) =>
+        Number(other.line.holder === holder) - Number(one.line.holder === holder) ||
+        one.distance - other.distance,
+    );
+  if (wanted.heading > 0) return findHeading(near, wanted);
+  // On a slide a text stays like those of its box, where the others have other places and sizes.
+  const own = near.filter(({ line }) => holder.localName === 'txBody' && line.holder === holder);
+  const texts = own.length > 0 ? own : near;
+  if (wanted.kind) return findItem(near, wanted) ?? own[0]?.line ?? findText(near, wanted);
+  return (
+    findNext(lines, above, wanted) ??
+    findGroup(between, wanted, texts) ??
+    findText(texts, wanted) ??
+    own[0]?.line
+  );
+}

@@ -1,0 +1,70 @@
+/** What people used to Markdown write otherwise than a document is shown. */
+import { type LineForm, readForm } from './lineForm.ts';
+
+/** The line under the heading of a table. */
+const RULE = /^\s*\|(?:\s*:?-{2,}:?\s*\|)+\s*$/;
+
+const isNothing = (line: string | undefined) => !line?.trim() || RULE.test(line);
+
+/** Blank lines part paragraphs there. */
+export const withoutBlankLines = (lines: readonly string[]) =>
+  lines.filter((line) => !isNothing(line));
+
+export const readTyped = (lines: readonly string[]): LineForm[] =>
+  lines.flatMap((line, index) => {
+    const isApart = index > 0 && isNothing(lines[index - 1]) && !isNothing(lines[index + 1]);
+    return isNothing(line) ? [] : { ...readForm(line), isApart };
+  });
+
+const ITEM = /^[ \t]+(?=[•*-]|\d+[.)])/;
+const SHOWN_INDENT = 2;
+
+const asBox = (_: string, indent: string, mark: string) => `${indent}${mark === ' ' ? '☐' : '☒'} `;
+
+/**
+ * Deeper items may stand behind three or four blanks, or a tab, for each level, and boxes to tick be
+ * written as "- [ ]".
+ */
+export function withShownItems(before: string, typed: string): string {
+  const after = typed.replace(/^(\s*)[-*] \[([ x])\] /gim, asBox);
+  const widthOf = (line: string) => (ITEM.exec(line)?.[0] ?? '').replaceAll('\t', '    ').length;
+  const lines = after.split('\n');
+  const step = Math.min(...lines.map(widthOf).filter(Boolean));
+  if (step <= SHOWN_INDENT || step > 4 || before.split('\n').some((line) => widthOf(line) > 0))
+    return after;
+  return lines
+    .map((line) => line.replace(ITEM, ' '.repeat(Math.round(widthOf(line) / step) * SHOWN_INDENT)))
+    .join('\n');
+}
+
+/** Items may be typed without the indent that is shown, or with a wider one. */
+export const alignDepths = (lines: readonly string[], typed: number, shown: number) =>
+  lines.map((line) => {
+    const { label, depth } = readForm(line);
+    const isShown = typed < shown && depth >= shown;
+    if (!label || isShown || typed === shown) return line;
+    return ' '.repeat(Math.max(0, depth + shown - typed) * SHOWN_INDENT) + line.trimStart();
+  });
+
+/**
+ * Markdown has one "#" for the title and two for chapters. Here chapters have one, or are bold lines
+ * in a document that has none. `levels` are those of its chapters.
+ */
+export function withShownChapters(
+  before: string,
+  after: string,
+  levels: readonly number[],
+): string {
+  const [old, typed] = [before, after].map((text) =>
+    text.split('\n').map((line) => readForm(line).heading),
+  );
+  if (levels.length === 0 && !old!.some(Boolean)) return after.replace(/^#+ +(.+)$/gm, '**$1**');
+  const isShifted = !typed!.includes(1) && typed!.includes(2) && !levels.includes(2);
+  return isShifted ? shiftHeadings(after.split('\n'), -1).join('\n') : after;
+}
+
+/** Gives headings more or less "#". */
+export const shiftHeadings = (lines: readonly string[], by: number) =>
+  lines.map((line) =>
+    line.replace(/^#+(?= )/, ({ length }) => '#'.repeat(Math.max(1, length + by))),
+  );

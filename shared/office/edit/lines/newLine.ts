@@ -1,0 +1,112 @@
+/** Adds a line: a row or a paragraph, with the look of its neighbours. */
+import type { Element } from '@xmldom/xmldom';
+import { rowsOf } from '../../preview/blockReader.ts';
+import { markedText } from '../../xmlParts.ts';
+import { createLike } from '../xmlWriting.ts';
+import { fillParagraph, paragraphLike } from './copiedLooks.ts';
+import { findModel } from './findModel.ts';
+import { type Between, findSpot, type Spot } from './findSpot.ts';
+import { findApart, insertApart } from './gaps.ts';
+import { passEndOn } from './groupEnd.ts';
+import { BULLET, foldWidth, type LineForm } from './lineForm.ts';
+import { elementAfter, elementBefore, insertBefore, insertBehind } from './neighbours.ts';
+import { dropSetting, settingIn } from './settings.ts';
+import { holderOf, readLine, readRow, type ShownLine, type ShownPart } from './shownLines.ts';
+import { tableOf } from './tableCells.ts';
+import { placeOnSlide } from './slideItems.ts';
+import { makeRow } from './tableRows.ts';
+import { typedText } from './typedText.ts';
+import type { WordLists } from './wordLists.ts';
+
+/** What a change can see and use. */
+export interface Room {
+  readonly part: ShownPart;
+  /** All lines near the change, in their order; a new one joins them. */
+  readonly lines: ShownLine[];
+  readonly lists: WordLists | undefined;
+}
+
+function addRow(texts: readonly string[], { above, below }: Between, room: Room): ShownLine {
+  const beside = above?.form.cells ? above : below;
+  if (!beside?.form.cells) {
+    throw new Error(
+      'A new table cannot be made here. Add rows to a table that is there, or write them as a list.',
+    );
+  }
+  const rows = rowsOf(tableOf(beside.element));
+  const at = rows.indexOf(beside.element) + (beside === above ? 1 : 0);
+  const row = makeRow(rows, at, texts);
+  if (beside === above) insertBehind(beside.element, row);
+  else insertBefore(beside.element, row);
+  if (beside === above) passEndOn(beside.element, row);
+  return readRow(room.part, row);
+}
+
+/** Between two points only a point can be meant. */
+function asItem(
+  wanted: LineForm,
+  above: ShownLine | undefined,
+  next: ShownLine | undefined,
+): LineForm {
+  const isBetween =
+    !wanted.heading && !wanted.label && above?.form.kind === BULLET && next?.form.kind === BULLET;
+  return isBetween ? { ...above.form, text: wanted.text } : wanted;
+}
+
+const FIRST = /^\W?(?:1|一|a|i|①)\W?$/i;
+
+function joinList(
+  item: Element,
+  { place, isBehind }: Spot,
+  { label, kind, depth }: LineForm,
+  model: ShownLine | undefined,
+  lists: WordLists | undefined,
+): void {
+  // "2.1" says by itself how deep it is.
+  const isOther = kind === BULLET || kind !== model?.form.kind;
+  if (label && model?.counted && isOther && depth !== model.form.depth) lists?.moveTo(item, depth);
+  const neighbours = [place, (isBehind ? elementAfter : elementBefore)(place)];
+  lists?.join(item, neighbours, FIRST.test(foldWidth(label).trim()));
+}
+
+function addParagraph(typed: LineForm, between: Between, { part, lines, lists }: Room): ShownLine {
+  const { above, below } = between;
+  const at = above ? lines.indexOf(above) : lines.indexOf(below!) - 1;
+  const wanted = asItem(typed, above, lines[at + 1]);
+  const spot = findSpot(wanted, between, part);
+  const model = findModel(lines, between, wanted, holderOf(spot.place));
+  const text = typedText(wanted, model, part.isSlide);
+  if (part.isSlide && !markedText(spot.place).trim()) {
+    fillParagraph(spot.place, text);
+    return readLine(part, spot.place);
+  }
+  const paragraph = paragraphLike(model?.element ?? createLike(spot.place, 'p'), text);
+  if (!wanted.heading) dropSetting(settingIn(paragraph, 'pPr'), 'pageBreakBefore');
+  if (part.isSlide) placeOnSlide(paragraph, wanted, model);
+  else if (!wanted.heading) joinList(paragraph, spot, wanted, model, lists);
+  insertApart(paragraph, spot, findApart(lines, wanted, between, model));
+  if (spot.isBehind) passEndOn(spot.place, paragraph, lists, above?.model?.element);
+  const look = part.looks.get(model?.element as Element);
+  part.looks.set(paragraph, {
+    ...look,
+    ...(wanted.label && { depth: wanted.depth }),
+    ...(model?.counted && { label: wanted.label.trim() || model.counted }),
+  });
+  return { ...readLine(part, paragraph), model };
+}
+
+export function addLine(wanted: LineForm, between: Between, room: Room): ShownLine {
+  if (room.part.isSlide && /^\[Slide \d+\]$/.test(wanted.text)) {
+    throw new Error('A slide is added with copy_slide, one with each call.');
+  }
+  const { lines } = room;
+  const line = wanted.cells
+    ? addRow(wanted.cells, between, room)
+    : addParagraph(wanted, between, room);
+  lines.splice(
+    between.above ? lines.indexOf(between.above) + 1 : lines.indexOf(between.below!),
+    0,
+    line,
+  );
+  return line;
+}

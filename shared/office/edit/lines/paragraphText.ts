@@ -1,0 +1,95 @@
+/** Gives an old paragraph a new text. What stays in it keeps its own look. */
+import type { Element } from '@xmldom/xmldom';
+import { childElements, isInSentence, textOfElement, xmlText } from '../../xmlParts.ts';
+import { changeText, findOwnTexts } from '../paragraphs.ts';
+import { spreadOverRuns } from '../runTextEdit.ts';
+import { createLike, preserveSpace } from '../xmlWriting.ts';
+import { cutAtBold, makePartBold } from './boldText.ts';
+import { isWord } from './settings.ts';
+
+interface Piece {
+  readonly element: Element;
+  readonly text: string;
+}
+
+function listPieces(node: Element): Piece[] {
+  return childElements(node)
+    .filter(isInSentence)
+    .flatMap((element) => {
+      if (element.localName === 'AlternateContent') return [{ element, text: xmlText(element) }];
+      const text = textOfElement(element);
+      return text ? [{ element, text }] : listPieces(element);
+    })
+    .filter(({ text }) => text);
+}
+
+/** A tab, a line break or a hyphen that keeps two words together. The end of a page has a type. */
+const isBetween = ({ element }: Piece) =>
+  /^(?:tab|br|cr|noBreakHyphen)$/.test(element.localName!) && !element.hasAttributes();
+
+/** Where something is typed beside a tab or a line break that has no text there. */
+function addText(beside: Element, isBehind: boolean, text: string): void {
+  const added = createLike(beside, 't');
+  added.textContent = text;
+  if (isWord(beside)) preserveSpace(added);
+  const isInRun = beside.parentNode!.localName === 'r';
+  const run = isInRun ? added : createLike(beside, 'r');
+  if (!isInRun) {
+    for (const look of childElements(beside, 'rPr')) run.appendChild(look.cloneNode(true));
+    run.appendChild(added);
+  }
+  beside.parentNode!.insertBefore(run, isBehind ? beside.nextSibling : beside);
+}
+
+/** `pieces` alternate between plain and bold text, and stand in the paragraph from `start` on. */
+function makePiecesBold(paragraph: Element, pieces: readonly string[], start: number): void {
+  let at = start;
+  for (const [index, piece] of pieces.entries()) {
+    let place = 0;
+    for (const { element, text } of index % 2 === 1 ? listPieces(paragraph) : []) {
+      const [from, to] = [Math.max(at, place), Math.min(at + piece.length, place + text.length)];
+      if (from < to && element.localName === 't') makePartBold(element, from - place, to - place);
+      place += text.length;
+    }
+    at += piece.length;
+  }
+}
+
+/** What is blank at both ends of the old text stays, such as the end of a page. */
+export function rewriteParagraph(paragraph: Element, typed: string): void {
+  const parts = cutAtBold(typed.trim().replaceAll('~~', ''));
+  const newText = parts.join('');
+  const pieces = listPieces(paragraph);
+  const oldText = pieces.map(({ text }) => text).join('');
+  const [start] = /^\s*/.exec(oldText)!;
+  const [end] = /\s*$/.exec(oldText.slice(start.length))!;
+  const editable = new Set(findOwnTexts(paragraph));
+  const texts = spreadOverRuns(
+    pieces.map(({ text }) => text),
+    start + newText + end,
+  ).map((lines) => lines.join('\n'));
+  const isText = (index: number) => index >= 0 && editable.has(pieces[index]?.element as Element);
+  for (const [index, piece] of pieces.entries()) {
+    const text = texts[index]!;
+    if (isText(index) || text === piece.text) continue;
+    const at = text.indexOf(piece.text);
+    if (at < 0 && !isBetween(piece)) {
+      throw new Error(
+        `${JSON.stringify(piece.text)} is worked out by a field, bound to other data or a picture, ` +
+          'and cannot be changed; change the text before and behind it with calls of their own.',
+      );
+    }
+    const [before, behind] =
+      at < 0 ? [text, ''] : [text.slice(0, at), text.slice(at + piece.text.length)];
+    if (before && isText(index - 1)) texts[index - 1] += before;
+    else if (before) addText(piece.element, false, before);
+    if (behind && isText(index + 1)) texts[index + 1] = behind + texts[index + 1]!;
+    else if (behind) addText(piece.element, true, behind);
+    if (at < 0) piece.element.parentNode!.removeChild(piece.element);
+  }
+  for (const [index, { element, text }] of pieces.entries()) {
+    if (isText(index) && texts[index] !== text)
+      changeText([element], texts[index]!, !isWord(paragraph));
+  }
+  makePiecesBold(paragraph, parts, start.length);
+}

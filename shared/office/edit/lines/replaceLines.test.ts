@@ -1,0 +1,333 @@
+import { diffArrays } from 'diff';
+import { expect, test } from 'vitest';
+import { officeLines } from '../../../../agent-server/extensions/office/jobs/officeLines.ts';
+import { partText, wordFile } from '../../../../tests/officeFiles.ts';
+import { makePresentation } from '../../make/slides/makePresentation.ts';
+import { makeDocument } from '../../make/word/makeDocument.ts';
+import { openEditablePackage } from '../editablePackage.ts';
+import { LineEditor } from './replaceLines.ts';
+
+const BODY = 'word/document.xml';
+
+async function replace(bytes: Uint8Array, kind: 'docx' | 'pptx', before: string, after: string) {
+  const file = await openEditablePackage(bytes);
+  const editor = await LineEditor.open(file, kind);
+  expect(editor.replace({ before, after })).toBe(1);
+  editor.write();
+  return file.zip.generateAsync({ type: 'uint8array' });
+}
+
+/** What the new text has more begins with "+", what it lacks with "-". */
+async function findChange(old: Uint8Array, kind: 'docx' | 'pptx', before: string, after: string) {
+  const changed = await replace(old, kind, before, after);
+  const changes = diffArrays(await officeLines(old, kind), await officeLines(changed, kind));
+  return changes.flatMap(({ added, removed, value }) =>
+    added || removed ? value.map((line) => (added ? '+' : '-') + line) : [],
+  );
+}
+
+const report = await makeDocument(
+  '# 周报\n\n## 完成\n\n1. 登录页\n2. 支付\n\n细节如下，支付功能已经在三个城市上线，其余城市下周开始。\n\n- 甲\n- 乙\n  - 丙\n\n| 姓名 | 工时 |\n|---|---|\n| 张三 | 32 |\n| 合计 | 32 |\n\n## 计划\n\n测试',
+  new Map(),
+);
+
+test.each([
+  ['an item', '2. 支付', '2. 支付\n3. 退款\n', ['+3. 退款']],
+  ['an item, without its number', '支付', '支付\n退款', ['+3. 退款']],
+  ['an item with the signs of Markdown', '- 甲', '- 甲\n\n    - **子**', ['+  – 子']],
+  ['an item without its bullet', '• 甲\r\n• 乙', '• 甲\r\n新\r\n• 乙', ['+• 新']],
+  ['a list that begins anew', '测试', '测试\n1. 一\n2. 二', ['+1. 一', '+2. 二']],
+  ['a section in front', '## 完成', '## 风险\n\n1. 延期\n\n## 完成', ['+# 风险', '+1. 延期']],
+  [
+    'a row',
+    '| 合计 | 32 |',
+    '| 李四 | 8 |\n| 合计 | 40 |',
+    ['-| 合计 | 32 |', '+| 李四 | 8 |', '+| 合计 | 40 |'],
+  ],
+  ['a row in its own spelling', '|张三|32|', '|张三|32|\n|---|---|\n|李四|8|', ['+| 李四 | 8 |']],
+  ['a text behind a table', '| 合计 | 32 |', '| 合计 | 32 |\n以上。', ['+以上。']],
+  ['a piece of a line, and one more', '细节如下', '细节如下\n另有说明。', ['+另有说明。']],
+  [
+    'two paragraphs in the place of one',
+    '如下，支付',
+    '如下。\n支付',
+    [
+      '-细节如下，支付功能已经在三个城市上线，其余城市下周开始。',
+      '+细节如下。',
+      '+支付功能已经在三个城市上线，其余城市下周开始。',
+    ],
+  ],
+  ['an item on another level', '  – 丙', '• 丙', ['-  – 丙', '+• 丙']],
+  ['an item below another', '• 甲\n• 乙', '• 甲\n  • 乙', ['-• 乙', '+  – 乙']],
+  ['numbers for bullets', '• 甲\n• 乙', '1. 甲\n2. 乙', ['-• 甲', '-• 乙', '+1. 甲', '+2. 乙']],
+  ['a chapter with the signs of Markdown', '测试', '测试\n\n## 风险\n\n无', ['+# 风险', '+无']],
+  ['whole lines that go', '1. 登录页\n2. 支付', '1. 支付', ['-1. 登录页', '-2. 支付', '+1. 支付']],
+])('a document gets %s', async (_, before, after, change) => {
+  expect(await findChange(report, 'docx', before, after)).toEqual(change);
+});
+
+const run = (text: string, look = '') =>
+  `<w:r>${look && `<w:rPr>${look}</w:rPr>`}<w:t>${text}</w:t></w:r>`;
+const paragraph = (runs: string, settings = '') =>
+  `<w:p>${settings && `<w:pPr>${settings}</w:pPr>`}${runs}</w:p>`;
+const BLANK = '<w:p/>';
+const TAB = '<w:r><w:tab/></w:r>';
+const cell = (text: string, settings = '') =>
+  `<w:tc><w:tcPr>${settings}</w:tcPr>${text ? paragraph(run(text)) : BLANK}</w:tc>`;
+const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`;
+const table = (...rows: string[]) => `<w:tbl>${rows.join('')}</w:tbl>`;
+
+const BOLD = '<w:b/>';
+const SMALL = '<w:ind w:left="9"/>';
+const CHAPTER = '<w:outlineLvl w:val="0"/>';
+const NEW_PAGE = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>';
+const SECTION = '<w:sectPr><w:cols/></w:sectPr>';
+const half = (name: string) => `<w:${name} w:id="7"/>`;
+const [BEGINS, COVERED] = ['<w:vMerge w:val="restart"/>', '<w:vMerge/>'];
+const edge = (size: number) => `<w:tcBorders><w:bottom w:sz="${size}"/></w:tcBorders>`;
+
+/** Without what a serialiser may spell in its own way. */
+const plain = (xml: string) =>
+  xml
+    .replaceAll(' xml:space="preserve"', '')
+    .replace(/<([\w:]+)([^<>]*)(?<!\/)><\/\1>/g, '<$1$2/>');
+
+interface Change {
+  body: string[];
+  before: string;
+  after: string;
+  result: string[];
+}
+
+test.each<[string, Change]>([
+  [
+    'a typed number looks like the others, with the blank line above it',
+    {
+      body: [
+        paragraph(run('一、范围', BOLD)),
+        paragraph(run('正文')),
+        BLANK,
+        paragraph(run('二、期限', BOLD)),
+      ],
+      before: '二、期限',
+      after: '二、期限\n三、费用',
+      result: [
+        paragraph(run('一、范围', BOLD)),
+        paragraph(run('正文')),
+        BLANK,
+        paragraph(run('二、期限', BOLD)),
+        BLANK,
+        paragraph(run('三、费用', BOLD)),
+      ],
+    },
+  ],
+  [
+    'a name before a colon keeps its look, and a comment is not copied',
+    {
+      body: [
+        paragraph(`${run('地点：', BOLD)}${run('三楼')}<w:r><w:commentReference w:id="7"/></w:r>`),
+      ],
+      before: '地点：三楼',
+      after: '地点：四楼\n时间：九点',
+      result: [
+        paragraph(`${run('地点：', BOLD)}${run('四楼')}<w:r><w:commentReference w:id="7"/></w:r>`),
+        paragraph(run('时间：', BOLD) + run('九点')),
+      ],
+    },
+  ],
+  [
+    'a text comes between two tabs',
+    {
+      body: [paragraph(run('甲方：') + TAB + TAB + run('乙方：'))],
+      before: '甲方：\t\t乙方：',
+      after: '甲方：\t晨光\t乙方：',
+      result: [
+        paragraph(`${run('甲方：') + TAB}<w:r><w:t>晨光</w:t><w:tab/></w:r>${run('乙方：')}`),
+      ],
+    },
+  ],
+  [
+    'a short beginning keeps its look before a plain sentence',
+    {
+      body: [paragraph(run('Safety. ', BOLD) + run('Wear a helmet on the site.'))],
+      before: 'on the site.',
+      after: 'on the site.\nTools. Bring a hammer of your own.',
+      result: [
+        paragraph(run('Safety. ', BOLD) + run('Wear a helmet on the site.')),
+        paragraph(run('Tools. ', BOLD) + run('Bring a hammer of your own.')),
+      ],
+    },
+  ],
+  [
+    'words in an old line become bold',
+    {
+      body: [paragraph(run('每天三十分钟，不多。'))],
+      before: '三十',
+      after: '**四十**',
+      result: [paragraph(run('每天') + run('四十', '<w:b/><w:bCs/>') + run('分钟，不多。'))],
+    },
+  ],
+  [
+    'a group looks like those round it',
+    {
+      body: ['汤', '面'].flatMap((name) => [
+        paragraph(run(name, BOLD)),
+        paragraph(run(`${name}一`)),
+        paragraph(run('微辣'), SMALL),
+      ]),
+      before: '面',
+      after: '饭\n饭一\n不辣\n面',
+      result: ['汤', '饭', '面'].flatMap((name) => [
+        paragraph(run(name, BOLD)),
+        paragraph(run(`${name}一`)),
+        paragraph(run(name === '饭' ? '不辣' : '微辣'), SMALL),
+      ]),
+    },
+  ],
+  [
+    'a text before a chapter stays on the page above',
+    {
+      body: [paragraph(run('一')), NEW_PAGE, paragraph(run('甲'), CHAPTER)],
+      before: '# 甲',
+      after: '二\n# 甲',
+      result: [paragraph(run('一')), paragraph(run('二')), NEW_PAGE, paragraph(run('甲'), CHAPTER)],
+    },
+  ],
+  [
+    'each new chapter begins on a page, as the others do',
+    {
+      body: ['甲', '乙'].flatMap((name) => [NEW_PAGE, paragraph(run(name), CHAPTER)]),
+      before: '# 乙',
+      after: '# 乙\n# 丙',
+      result: ['甲', '乙', '丙'].flatMap((name) => [NEW_PAGE, paragraph(run(name), CHAPTER)]),
+    },
+  ],
+  [
+    'a section ends with its new last paragraph',
+    {
+      body: [paragraph(run('一'), SECTION), paragraph(run('二'))],
+      before: '一',
+      after: '一\n又一',
+      result: [
+        paragraph(run('一'), ' ').replace('<w:pPr> </w:pPr>', '<w:pPr/>'),
+        paragraph(run('又一'), SECTION),
+        paragraph(run('二')),
+      ],
+    },
+  ],
+  [
+    'a bookmark that goes on elsewhere stays',
+    {
+      body: [
+        paragraph(half('bookmarkStart') + run('一')),
+        paragraph(run('二') + half('bookmarkEnd')),
+      ],
+      before: '一\n',
+      after: '',
+      result: [half('bookmarkStart'), paragraph(run('二') + half('bookmarkEnd'))],
+    },
+  ],
+  [
+    'a merged group of rows grows',
+    {
+      body: [
+        table(
+          row(cell('类'), cell('名')),
+          row(cell('果', BEGINS), cell('梨')),
+          row(cell('', COVERED), cell('桃')),
+        ),
+      ],
+      before: '|  | 桃 |',
+      after: '|  | 桃 |\n|  | 杏 |',
+      result: [
+        table(
+          row(cell('类'), cell('名')),
+          row(cell('果', BEGINS), cell('梨')),
+          row(cell('', COVERED), cell('桃')),
+          row(cell('', COVERED), cell('杏')),
+        ),
+      ],
+    },
+  ],
+  [
+    'a new first row of a merged group takes its name',
+    {
+      body: [table(row(cell('果', BEGINS), cell('梨')), row(cell('', COVERED), cell('桃')))],
+      before: '| 果 | 梨 |',
+      after: '| 果 | 杏 |\n|  | 梨 |',
+      result: [
+        table(
+          row(cell('果', BEGINS), cell('杏')),
+          row(cell('', COVERED), cell('梨')),
+          row(cell('', COVERED), cell('桃')),
+        ),
+      ],
+    },
+  ],
+  [
+    'a merged group keeps its name when its first row goes',
+    {
+      body: [table(row(cell('果', BEGINS), cell('梨')), row(cell('', COVERED), cell('桃')))],
+      before: '| 果 | 梨 |\n|  | 桃 |',
+      after: '| 果 | 桃 |',
+      result: [table(row(cell('果', BEGINS), cell('桃')))],
+    },
+  ],
+  [
+    'the line under a table stays under its last row',
+    {
+      body: [table(row(cell('名', edge(8))), row(cell('梨', edge(0))), row(cell('桃', edge(12))))],
+      before: '| 桃 |',
+      after: '| 桃 |\n| 杏 |',
+      result: [
+        table(
+          row(cell('名', edge(8))),
+          row(cell('梨', edge(0))),
+          row(cell('桃', edge(0))),
+          row(cell('杏', edge(12))),
+        ),
+      ],
+    },
+  ],
+])('%s', async (_, { body, before, after, result }) => {
+  const changed = await replace(await wordFile(body.join('')), 'docx', before, after);
+  const [, text = ''] = /<w:body>(.*)<\/w:body>/s.exec(await partText(changed, BODY))!;
+  expect(plain(text)).toBe(plain(result.join('')));
+});
+
+test.each([
+  ['# 计划', '# 计划\n### 一', 'No heading here begins with ###; there are #.'],
+  ['测试', '测试\n| a | b |', 'A new table cannot be made here.'],
+  ['测试', '测试\n新[批注1]', '[批注1] stands for a note'],
+  ['张三 | 32 |\n| 合计', '张三 | 32 |\n新\n| 合计', 'Between two rows only a row'],
+  ['| 张三 | 32 |', '| 张三 | 32 |\n| 李四 |', 'has 2 cells, not 1'],
+  ['32 |', '33 |', 'occurs 2 times'],
+])('%j does not become %j', async (before, after, reason) => {
+  await expect(replace(report, 'docx', before, after)).rejects.toThrow(reason);
+});
+
+test('a document that notes down its changes is left to Word', async () => {
+  const noting = (text: string) => text.replace('</w:settings>', '<w:trackRevisions/>$&');
+  const file = await wordFile(paragraph(run('一')), { 'word/settings.xml': noting });
+  await expect(replace(file, 'docx', '一', '一\n二')).rejects.toThrow('开启修订');
+});
+
+test('all places of a text are changed, also on one line', async () => {
+  const file = await openEditablePackage(await wordFile(paragraph(run('甲；乙；丙'))));
+  const editor = await LineEditor.open(file, 'docx');
+  expect(editor.replace({ before: '；', after: '\n', replace_all: true })).toBe(2);
+  editor.write();
+  const changed = await file.zip.generateAsync({ type: 'uint8array' });
+  expect(await officeLines(changed, 'docx')).toEqual(['甲', '乙', '丙']);
+});
+
+const point = { title: '南区', bullets: ['收入', '新店'] };
+const talk = await makePresentation({ title: '汇报', slides: [point] }, new Map());
+
+test.each([
+  ['[Slide 2]\n# 南区', '[Slide 2]\n# 南区\n- 总览', ['+• 总览']],
+  ['• 新店', '• 新店\n  • 北京', ['+  • 北京']],
+  ['• 收入\n• 新店', '• 成本', ['-• 收入', '-• 新店', '+• 成本']],
+])('on a slide, %j becomes %j', async (before, after, change) => {
+  expect(await findChange(talk.bytes, 'pptx', before, after)).toEqual(change);
+});

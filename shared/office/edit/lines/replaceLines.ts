@@ -1,0 +1,129 @@
+/** Replaces texts of a document by the lines in which it is read. */
+import type { Element, Node } from '@xmldom/xmldom';
+import { type OfficePackage, withOwnBudget } from '../../officePackage.ts';
+import { childElements, xmlElements } from '../../xmlParts.ts';
+import { refuseGuarded } from '../officeDocument.ts';
+import { writeXmlPart } from '../xmlWriting.ts';
+import { changeLines } from './changeLines.ts';
+import { findAlike, findExact, findMoved, type Place } from './findPlaces.ts';
+import { readForm } from './lineForm.ts';
+import { withoutBlankLines, withShownChapters, withShownItems } from './markdownHabits.ts';
+import { listLines, readShownParts, type ShownLine, type ShownPart } from './shownLines.ts';
+import { WordLists } from './wordLists.ts';
+
+export interface Replacement {
+  readonly before: string;
+  readonly after: string;
+  readonly replace_all?: boolean | undefined;
+}
+
+export const manyPlaces = (before: string, count: number) =>
+  new Error(`${JSON.stringify(before)} occurs ${count} times; add more of it, or set replace_all.`);
+
+interface Found extends Place {
+  readonly part: ShownPart;
+  readonly lines: ShownLine[];
+}
+
+/** The text boxes round an element. */
+function boxesOf(element: Element): Element[] {
+  const boxes: Element[] = [];
+  for (let node: Node | null = element; node; node = node.parentNode) {
+    if (node.localName === 'txbxContent') boxes.push(node as Element);
+  }
+  return boxes;
+}
+
+/** A text box is stored once more for older programs. */
+function copyToOtherForm(box: Element): void {
+  let form: Node | null = box;
+  while (form && form.localName !== 'Choice') form = form.parentNode;
+  if (!form?.parentNode) return;
+  const place = xmlElements(form, 'txbxContent').indexOf(box);
+  for (const other of childElements(form.parentNode, 'Fallback')) {
+    const twin = xmlElements(other, 'txbxContent')[place];
+    if (twin) twin.parentNode!.replaceChild(box.cloneNode(true), twin);
+  }
+}
+
+const isRow = (line: string) => !!readForm(line).cells;
+
+/** A body or slides that are open to be changed. */
+export class LineEditor {
+  readonly #file: OfficePackage;
+  readonly #parts: readonly ShownPart[];
+  readonly #lists: WordLists | undefined;
+  readonly #changed = new Set<ShownPart>();
+
+  private constructor(file: OfficePackage, parts: readonly ShownPart[], lists?: WordLists) {
+    this.#file = file;
+    this.#parts = parts;
+    this.#lists = lists;
+  }
+
+  /** `only` is the path of the one part that may change. */
+  static async open(
+    file: OfficePackage,
+    kind: 'docx' | 'pptx',
+    only?: string,
+  ): Promise<LineEditor> {
+    const parts = await readShownParts(file, kind);
+    const own = parts.filter(({ path }) => !only || path === only);
+    const body = kind === 'docx' ? own[0]?.path : undefined;
+    if (!body) return new LineEditor(file, own);
+    await refuseGuarded(withOwnBudget(file), body);
+    return new LineEditor(file, own, await WordLists.read(file, body));
+  }
+
+  #find(replacement: Replacement): Found[] {
+    // The name of a slide only says which one is meant.
+    const [name = '', number] = /^\[Slide (\d+)\]\n/.exec(replacement.before) ?? [];
+    const parts =
+      number && this.#parts.length > 1 ? this.#parts.slice(+number - 1, +number) : this.#parts;
+    const before = replacement.before.slice(name.length);
+    const after = withShownItems(before, replacement.after.replace(name, ''));
+    const hasRows = before.includes('|') || after.split('\n').some(isRow);
+    const short = withoutBlankLines(before.split('\n')).join('\n');
+    for (const [find, text] of [
+      [findExact, before],
+      [findExact, short],
+      [findAlike, short],
+      [findMoved, short],
+    ] as const) {
+      // A line end alone, or the rule under the heading of a table, leaves nothing to look for.
+      if (!text) continue;
+      const found = parts.flatMap((part) => {
+        const lines = listLines(part, hasRows);
+        const chapters = lines.filter(({ form, isTitle }) => form.heading > 0 && !isTitle);
+        const levels = chapters.map(({ form }) => form.heading);
+        const wanted = part.isSlide ? after : withShownChapters(before, after, levels);
+        return find(lines, text, wanted).map((place) => ({ ...place, part, lines }));
+      });
+      if (found.length > 0) return found;
+    }
+    return [];
+  }
+
+  /** Answers in how many places. With `onlyWhole`, a piece of a line is none. */
+  replace(replacement: Replacement, onlyWhole = false): number {
+    const all = this.#find(replacement);
+    const whole = all.filter(({ isWhole }) => isWhole);
+    const isClear = whole.length === 1 && !replacement.replace_all;
+    const found = onlyWhole || isClear ? whole : all;
+    const count = found.reduce((sum, { times }) => sum + times, 0);
+    if (count > 1 && !replacement.replace_all) throw manyPlaces(replacement.before, count);
+    for (const { part, lines, first, last, wanted } of found.toReversed()) {
+      const old = lines.slice(first, last + 1);
+      const boxes = new Set(old.flatMap(({ element }) => boxesOf(element)));
+      changeLines(old, wanted, { part, lines, lists: this.#lists });
+      boxes.forEach(copyToOtherForm);
+      this.#changed.add(part);
+    }
+    return count;
+  }
+
+  write(): void {
+    for (const { path, document } of this.#changed) writeXmlPart(this.#file.zip, path, document);
+    this.#changed.clear();
+  }
+}

@@ -1,0 +1,144 @@
+/** The lines in which an agent reads a document, each with the element that it shows. */
+import type { Document, Element, Node } from '@xmldom/xmldom';
+import {
+  findMainPart,
+  type OfficePackage,
+  readPartRelationships,
+  readXmlPart,
+  SLIDE_PATH,
+  withOwnBudget,
+} from '../../officePackage.ts';
+import { cellsOf, columnsOf } from '../../preview/blockReader.ts';
+import { readSlideLooks } from '../../slideLists.ts';
+import { spellStruck } from '../../struckText.ts';
+import type { ParagraphLook } from '../../word/paragraphLooks.ts';
+import { readWord } from '../../word/wordReading.ts';
+import { markedText, relationshipId, xmlElements, xmlParagraphs } from '../../xmlParts.ts';
+import { type LineForm, readForm } from './lineForm.ts';
+
+export interface ShownLine {
+  /** A paragraph or a row. */
+  readonly element: Element;
+  readonly text: string;
+  readonly form: LineForm;
+  /** The number or bullet that the document works out: it stands in no text. */
+  readonly counted?: string | undefined;
+  /** The title of the document. It is written like a chapter. */
+  readonly isTitle: boolean;
+  /** The body, cell, text box or shape that holds it. */
+  readonly holder: Node;
+  /** Of a new line: whose look it has. */
+  readonly model?: ShownLine | undefined;
+}
+
+/** A Word body or a slide. */
+export interface ShownPart {
+  readonly path: string;
+  readonly document: Document;
+  readonly isSlide: boolean;
+  /** Of a paragraph that was there when the part was read, or that was added since. */
+  readonly looks: Map<Element, ParagraphLook>;
+  textOf(paragraph: Element): string;
+}
+
+export const rowLine = (cells: readonly string[]) =>
+  `| ${cells.map((cell) => cell.trim().replaceAll('|', '\\|').replace(/\r?\n/g, '<br>')).join(' | ')} |`;
+
+export function paragraphLine({ heading, depth = 0, label }: ParagraphLook, text: string): string {
+  const line = label ? `${label} ${text}` : text;
+  return heading === undefined
+    ? '  '.repeat(depth) + line
+    : `${'#'.repeat(Math.max(1, heading))} ${line}`;
+}
+
+/** The body, cell, text box or shape round an element. */
+export function holderOf(element: Element): Node {
+  let node = element.parentNode!;
+  while (node.parentNode && !/^(?:tc|txbxContent|txBody|body)$/.test(node.localName ?? '')) {
+    node = node.parentNode;
+  }
+  return node;
+}
+
+/** The row that is read as one line with this paragraph in it. A text box is read without rows. */
+function rowOf(paragraph: Element): Element | undefined {
+  let row: Element | undefined;
+  for (let node = paragraph.parentNode; node; node = node.parentNode) {
+    if (node.localName === 'tr') row = node as Element;
+    if (node.localName === 'p') row = undefined;
+  }
+  return row;
+}
+
+export function readLine(part: ShownPart, paragraph: Element): ShownLine {
+  const holder = holderOf(paragraph);
+  const isInner = /^(?:tc|txbxContent)$/.test(holder.localName ?? '');
+  const { heading, depth, label } = part.looks.get(paragraph) ?? {};
+  const shown = isInner
+    ? label && !part.isSlide && { label }
+    : {
+        ...(heading !== undefined && { heading }),
+        ...(depth && { depth }),
+        ...(label && { label }),
+      };
+  const text = spellStruck(paragraphLine(shown || {}, part.textOf(paragraph).trim()));
+  const counted = shown ? shown.label : undefined;
+  const form = readForm(text, counted);
+  return { element: paragraph, text, form, counted, isTitle: heading === 0, holder };
+}
+
+export function readRow(part: ShownPart, row: Element): ShownLine {
+  const cells = cellsOf(row).flatMap((cell) => {
+    const texts = xmlParagraphs(cell).map((paragraph) => readLine(part, paragraph).text.trim());
+    const covered = Array.from({ length: columnsOf(cell) - 1 }, () => '');
+    return [texts.join('\n').trim(), ...covered];
+  });
+  const text = rowLine(cells);
+  return { element: row, text, form: readForm(text), isTitle: false, holder: holderOf(row) };
+}
+
+/** Each paragraph with a text; or those outside tables, and the rows of these. */
+export function listLines(part: ShownPart, withRows: boolean): ShownLine[] {
+  const rows = new Set<Element>();
+  return xmlParagraphs(part.document).flatMap((paragraph) => {
+    const row = withRows && rowOf(paragraph);
+    if (!row) return markedText(paragraph).trim() ? readLine(part, paragraph) : [];
+    if (rows.has(row)) return [];
+    rows.add(row);
+    return readRow(part, row);
+  });
+}
+
+async function readBody(file: OfficePackage): Promise<ShownPart[]> {
+  const word = await readWord(withOwnBudget(file));
+  if (!word) return [];
+  const { document, path } = word;
+  const looks = new Map(xmlParagraphs(document).map((one) => [one, word.lookOf(one)]));
+  return [{ path, document, isSlide: false, looks, textOf: (one) => word.textOf(one) }];
+}
+
+const TITLE = /^(?:title|ctrTitle|subTitle)$/;
+export const roleOf = (shape: Node): string | undefined =>
+  xmlElements(shape, 'ph')[0] && (xmlElements(shape, 'ph')[0]!.getAttribute('type') ?? '');
+
+async function readSlides(opened: OfficePackage): Promise<ShownPart[]> {
+  const file = withOwnBudget(opened);
+  const main = await findMainPart(file, 'ppt/presentation.xml');
+  const list = await readXmlPart(file, main);
+  const targets = await readPartRelationships(file, main);
+  const parts: ShownPart[] = [];
+  for (const entry of list ? xmlElements(list, 'sldId') : []) {
+    const path = targets.get(relationshipId(entry)) ?? '';
+    const document = SLIDE_PATH.test(path) && (await readXmlPart(file, path));
+    if (!document) continue;
+    const looks = new Map(readSlideLooks(document));
+    const titles = xmlElements(document, 'sp').filter((shape) => TITLE.test(roleOf(shape) ?? ''));
+    for (const paragraph of titles.flatMap(xmlParagraphs)) looks.set(paragraph, { heading: 1 });
+    parts.push({ path, document, isSlide: true, looks, textOf: (one) => markedText(one) });
+  }
+  return parts;
+}
+
+/** The body of a Word file, or the slides of a presentation in their order. */
+export const readShownParts = (file: OfficePackage, kind: 'docx' | 'pptx') =>
+  kind === 'docx' ? readBody(file) : readSlides(file);

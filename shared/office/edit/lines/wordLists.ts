@@ -1,0 +1,157 @@
+/** Which list of a Word file a new item belongs to. */
+import type { Document, Element } from '@xmldom/xmldom';
+import {
+  type OfficePackage,
+  readExtraWordPart,
+  readPartRelationships,
+  readXmlPart,
+  withOwnBudget,
+} from '../../officePackage.ts';
+import { childElements, xmlAttributeByLocalName, xmlElements } from '../../xmlParts.ts';
+import { createLike, writeXmlPart } from '../xmlWriting.ts';
+import {
+  addChild,
+  dropSetting,
+  putSetting,
+  setAttribute,
+  settingIn,
+  settingsOf,
+  valueIn,
+} from './settings.ts';
+
+interface ListPlace {
+  readonly id: string;
+  readonly depth: string;
+}
+
+/** What a list alone has: its name, its ties to styles. */
+const OF_ONE_LIST = ['nsid', 'tmpl', 'name', 'styleLink', 'numStyleLink'];
+
+export class WordLists {
+  readonly #file: OfficePackage;
+  readonly #path: string;
+  readonly #numbering: Document;
+  readonly #styles: ReadonlyMap<string, Element>;
+
+  private constructor(
+    file: OfficePackage,
+    path: string,
+    numbering: Document,
+    styles: Document | null,
+  ) {
+    this.#file = file;
+    this.#path = path;
+    this.#numbering = numbering;
+    this.#styles = new Map(
+      (styles ? xmlElements(styles, 'style') : []).map((style) => [
+        xmlAttributeByLocalName(style, 'styleId'),
+        style,
+      ]),
+    );
+  }
+
+  /** Nothing for a file without lists. */
+  static async read(file: OfficePackage, body: string): Promise<WordLists | undefined> {
+    const targets = await readPartRelationships(withOwnBudget(file), body);
+    const path = Array.from(targets.values()).find((one) => /\/numbering\d*\.xml$/.test(one));
+    const numbering = path && (await readXmlPart(withOwnBudget(file), path));
+    if (!numbering) return undefined;
+    return new WordLists(file, path, numbering, await readExtraWordPart(file, targets, 'styles'));
+  }
+
+  /** By its own settings, or by those of its style. */
+  placeOf(paragraph: Element): ListPlace | undefined {
+    const settings = settingIn(paragraph, 'pPr');
+    const own = settingIn(settings, 'numPr');
+    const [level, passed] = [valueIn(own, 'ilvl'), new Set<string>()];
+    let id = valueIn(own, 'numId');
+    for (let next = valueIn(settings, 'pStyle'); !id && next && !passed.has(next);) {
+      passed.add(next);
+      const style = this.#styles.get(next);
+      id = valueIn(settingIn(settingIn(style, 'pPr'), 'numPr'), 'numId');
+      next = valueIn(style, 'basedOn');
+    }
+    return id && id !== '0' ? { id, depth: level || '0' } : undefined;
+  }
+
+  #find(name: string, attribute: string, id: string): Element | undefined {
+    const all = childElements(this.#numbering.documentElement!, name);
+    return all.find((one) => xmlAttributeByLocalName(one, attribute) === id);
+  }
+
+  /** How a list counts. */
+  #kindOf(id: string): Element | undefined {
+    const kind = valueIn(this.#find('num', 'numId', id), 'abstractNumId');
+    const found = this.#find('abstractNum', 'abstractNumId', kind);
+    const link = valueIn(found, 'numStyleLink');
+    const source = link && xmlElements(this.#numbering, 'abstractNum');
+    return (source || []).find((one) => valueIn(one, 'styleLink') === link) ?? found;
+  }
+
+  #levelAt({ id, depth }: ListPlace): Element | undefined {
+    const levels = xmlElements(this.#kindOf(id) ?? this.#numbering, 'lvl');
+    return levels.find((one) => xmlAttributeByLocalName(one, 'ilvl') === depth);
+  }
+
+  #looksAt(place: ListPlace): string {
+    const level = this.#levelAt(place);
+    return ['numFmt', 'lvlText'].map((name) => valueIn(level, name)).join(' ');
+  }
+
+  /** Lists of some programs have one depth only. */
+  moveTo(item: Element, depth: number): void {
+    const place = this.placeOf(item);
+    if (!place || !this.#levelAt({ ...place, depth: String(depth) })) return;
+    this.#place(item, { ...place, depth: String(depth) });
+    dropSetting(settingIn(item, 'pPr'), 'ind');
+  }
+
+  /** The new item goes on with a list beside it; without one, the first of its kind begins a list. */
+  join(item: Element, neighbours: readonly (Element | undefined)[], isFirst: boolean): void {
+    const place = this.placeOf(item);
+    if (!place) return;
+    const beside = neighbours
+      .map((one) => one && this.placeOf(one)?.id)
+      .find((id) => id && this.#looksAt({ ...place, id }) === this.#looksAt(place));
+    const id = beside ?? (isFirst ? this.#startLike(place) : place.id);
+    if (id !== place.id) this.#place(item, { ...place, id });
+  }
+
+  #place(item: Element, { id, depth }: ListPlace): void {
+    const list = createLike(item, 'numPr');
+    setAttribute(addChild(list, 'ilvl'), 'val', depth);
+    setAttribute(addChild(list, 'numId'), 'val', id);
+    putSetting(settingsOf(item, 'pPr'), list);
+  }
+
+  /** Lists of one kind count on together, so the new one gets a kind of its own. */
+  #startLike({ id, depth }: ListPlace): string {
+    const [model, list] = [this.#kindOf(id), this.#find('num', 'numId', id)];
+    if (!model || !list) return id;
+    const kind = this.#addCopy(model, 'abstractNum', 'abstractNumId');
+    for (const name of OF_ONE_LIST) dropSetting(kind.element, name);
+    for (const level of childElements(kind.element, 'lvl')) {
+      dropSetting(level, 'pStyle');
+      const start = settingIn(level, 'start');
+      if (start && xmlAttributeByLocalName(level, 'ilvl') === depth)
+        setAttribute(start, 'val', '1');
+    }
+    const started = this.#addCopy(list, 'num', 'numId');
+    for (const start of xmlElements(started.element, 'startOverride'))
+      start.parentNode!.removeChild(start);
+    setAttribute(settingIn(started.element, 'abstractNumId')!, 'val', kind.id);
+    writeXmlPart(this.#file.zip, this.#path, this.#numbering);
+    return started.id;
+  }
+
+  #addCopy(model: Element, name: string, attribute: string) {
+    const all = childElements(this.#numbering.documentElement!, name);
+    const numbers = all.map((one) => Number(xmlAttributeByLocalName(one, attribute)));
+    const element = model.cloneNode(true) as Element;
+    element.removeAttribute('w16cid:durableId');
+    const id = String(Math.max(...numbers) + 1);
+    setAttribute(element, attribute, id);
+    all.at(-1)!.parentNode!.insertBefore(element, all.at(-1)!.nextSibling);
+    return { element, id };
+  }
+}
