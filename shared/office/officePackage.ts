@@ -21,6 +21,8 @@ export interface OfficePackage {
   /** What all XML that is still to be read may unpack to. */
   readonly xml: { bytes: number };
   readonly texts: RefusalTexts;
+  /** What was read, where several steps change the same parts before these are written. */
+  readonly parts?: Map<string, Document>;
 }
 
 export async function openPackage(
@@ -47,11 +49,15 @@ export async function openTextPackage(
 }
 
 /** Null when the package has no such part. */
-export function readXmlPart(
-  { zip, xml, texts }: OfficePackage,
+export async function readXmlPart(
+  { zip, xml, texts, parts }: OfficePackage,
   path: string,
 ): Promise<Document | null> {
-  return readZipXmlPart(zip.file(path), xml, texts);
+  const known = parts?.get(path);
+  if (known) return known;
+  const part = await readZipXmlPart(zip.file(path), xml, texts);
+  if (part) parts?.set(path, part);
+  return part;
 }
 
 /** Empty for a target that leaves the package or is more than a plain path. */

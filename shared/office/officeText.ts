@@ -96,7 +96,15 @@ export async function extractSheetRows(
   changes: Partial<SheetReading> = {},
 ): Promise<SheetRows[]> {
   const reading = { ...usualReading, ...changes };
-  const file = await openTextPackage(bytes, reading.xmlBytes);
+  return readSheetRows(await openTextPackage(bytes, reading.xmlBytes), reading);
+}
+
+/** Those of a file that is open already. */
+export async function readSheetRows(
+  file: OfficePackage,
+  changes: Partial<SheetReading>,
+): Promise<SheetRows[]> {
+  const reading = { ...usualReading, ...changes };
   const main = await findMainPart(file, 'xl/workbook.xml');
   const workbook = await readXmlPart(file, main);
   if (!workbook) throw new Error('无法读取 Excel 工作簿。');

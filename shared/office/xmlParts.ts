@@ -157,12 +157,16 @@ export async function readZipXmlPart(
   return document;
 }
 
+/** None of them lies in the rows of a sheet, which can be most of its part. */
+const BESIDE_ROWS = /^(?:autoFilter|dimension|mergeCells?|sheetData|sheetProtection|tablePart)$/;
+
 /** All elements of this name inside `node`, whatever their namespace. */
 export function xmlElements(node: Node, localName: string, found: Element[] = []): Element[] {
   // Several times as fast as the parser's own lists, which follow every later change.
   for (let child = node.firstChild; child; child = child.nextSibling) {
     if (!(child instanceof Element)) continue;
     if (child.localName === localName) found.push(child);
+    if (child.localName === 'sheetData' && BESIDE_ROWS.test(localName)) continue;
     xmlElements(child, localName, found);
   }
   return found;

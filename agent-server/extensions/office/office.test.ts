@@ -369,6 +369,42 @@ test('a row added to a list moves its total down, and a row under a table counts
   expect((await partText(after, rels)) + (await partText(after, types))).not.toContain('calcChain');
 });
 
+test('rows are added to a list and taken out again, or nothing changes', async () => {
+  const columns = [{ header: '项目' }, { header: '金额' }];
+  const rows = [
+    ['打车', 58.5],
+    ['快递', 36],
+    ['合计', '=SUM(B2:B3)'],
+  ];
+  await call('create_workbook', { path: 'a.xlsx', sheets: [{ name: '明细', columns, rows }] });
+  const change = (tool: string, input: JsonObject) => call(tool, { path: 'a.xlsx', ...input });
+  const lines = async () => (await read('a.xlsx')).split('\n').slice(3);
+  const before = await lines();
+  const added = {
+    below: 3,
+    rows: [
+      ['餐费', 210],
+      [null, '=B4*2'],
+    ],
+  };
+  expect(await change('insert_rows', added)).toBe('Edited a.xlsx (3 cells)');
+  expect(await lines()).toEqual([
+    ...before.slice(0, 2),
+    '| 4 | 餐费 | 210 |',
+    '| 5 |  | 420 [=B4*2] |',
+    '| 6 | 合计 | 724.5 [=SUM(B2:B5)] |',
+  ]);
+  const file = await bytesOf('a.xlsx');
+  expect(await change('remove_rows', { rows: '4' })).toMatch(
+    /^!Nothing was removed: B5 would lose/,
+  );
+  expect((await bytesOf('a.xlsx')).equals(file)).toBe(true);
+  expect(await change('remove_rows', { rows: '5, 4' })).toBe(
+    'Edited a.xlsx (removed: 餐费 | 210; 420)',
+  );
+  expect(await lines()).toEqual(before);
+});
+
 test('a document that the user has changed is not made anew before it was read', async () => {
   const input = { path: 'a.docx', markdown: 'new', overwrite: true };
   await call('create_document', input);

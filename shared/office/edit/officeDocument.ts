@@ -126,10 +126,20 @@ async function readTables(
   return tables;
 }
 
-async function loadSheets(
+/** What has changed in a workbook besides the edits. */
+export interface OtherChanges {
+  /** The parts that are still to be written. */
+  readonly parts: ReadonlyMap<string, Document>;
+  /** Cells whose readers have to be worked out anew, as `dropStaleResults` takes them. */
+  readonly cells: readonly string[];
+}
+
+/** The cells of a workbook, and the edits made in it. */
+export async function loadSheets(
   file: OfficePackage,
   edits: Edits,
   takesFormulas = false,
+  others?: OtherChanges,
 ): Promise<EditPage[]> {
   const main = await findMainPart(file, WORKBOOK);
   const book = await readRequiredPart(file, main);
@@ -152,14 +162,14 @@ async function loadSheets(
       writeXmlPart(file.zip, tables.get(grown)!, grown);
     }
   }
-  if (edits.size === 0) return pages;
+  if (edits.size === 0 && !others) return pages;
 
   const extras = withOwnBudget(file);
   if (shared.styles.changed) writeXmlPart(file.zip, STYLES, shared.styles.changed);
   const replacesFormula = pages.some(({ fields }) =>
     fields.some(({ id, value, isText }) => !isText && value.startsWith('=') && edits.has(id)),
   );
-  if (replacesFormula) await dropFormulaOrder(extras, main);
+  if (replacesFormula || others) await dropFormulaOrder(extras, main);
   for (const path of parts.keys()) {
     if (sheets.has(path)) continue;
     // Nobody edits a hidden sheet, so one that cannot be read keeps no edit from being stored.
@@ -174,10 +184,12 @@ async function loadSheets(
     extras,
     Array.from(parts.keys(), (path) => [path, nameOf(path)]),
   );
-  const changed = dropStaleResults(book, new Map(named), shared.strings, tables, edits);
-  for (const path of changed) writeXmlPart(file.zip, path, sheets.get(path)!);
+  const edited = [...edits.keys(), ...(others?.cells ?? [])];
+  const changed = dropStaleResults(book, new Map(named), shared.strings, tables, edited);
   askForCalculation(book);
-  writeXmlPart(file.zip, main, book);
+  const written = new Map(others?.parts).set(main, book);
+  for (const path of changed) written.set(path, sheets.get(path)!);
+  for (const [path, document] of written) writeXmlPart(file.zip, path, document);
   return pages;
 }
 

@@ -1,10 +1,9 @@
 import type { Document } from '@xmldom/xmldom';
-import { findCellPlace } from '../cells/cellRefs.ts';
+import { parseCellRange } from '../cells/cellRefs.ts';
 import { findDependents, type SheetRange } from '../formulas/dependents.ts';
 import { readDefinedNames, readStoredSheet } from '../formulas/storedSheet.ts';
 import type { NamedTables } from '../formulas/tableNames.ts';
 import { childElements, xmlElements } from '../xmlParts.ts';
-import type { Edits } from './editPage.ts';
 import { createLike } from './xmlWriting.ts';
 
 interface NamedSheet {
@@ -26,33 +25,33 @@ const LATER_PARTS = new Set([
 ]);
 
 /**
- * Takes away the results that the edits have made wrong: whoever opens the workbook works them out
- * anew. Answers the paths of all sheets that have changed.
+ * Takes away the results that edits have made wrong: whoever opens the workbook works them out anew.
+ * `edited` are cells or ranges, each behind the path of its sheet and "#". Answers the paths of all
+ * sheets that have changed.
  */
 export function dropStaleResults(
   book: Document,
   sheets: ReadonlyMap<string, NamedSheet>,
   strings: readonly string[],
   tables: NamedTables,
-  edits: Edits,
+  edited: Iterable<string>,
 ): ReadonlySet<string> {
   const changed = new Set<string>();
-  const edited: SheetRange[] = [];
-  for (const id of edits.keys()) {
-    const [path = '', reference = ''] = id.split('#');
-    const place = findCellPlace(reference);
+  const ranges: SheetRange[] = [];
+  for (const place of edited) {
+    const [path = '', reference = ''] = place.split('#');
     const sheet = sheets.get(path)?.name;
-    if (!place || sheet === undefined) continue;
+    if (sheet === undefined) continue;
     changed.add(path);
-    const [row, column] = place;
-    edited.push({ sheet, top: row, left: column, bottom: row, right: column });
+    const [[top, left], [bottom, right]] = parseCellRange(reference);
+    ranges.push({ sheet, top, left, bottom, right });
   }
   const stored = Array.from(
     sheets.values(),
     ({ name, document }) => [name, readStoredSheet(document, strings, tables)] as const,
   );
   const paths = new Map(Array.from(sheets, ([path, { document }]) => [document, path]));
-  for (const { elements } of findDependents(new Map(stored), readDefinedNames(book), edited)) {
+  for (const { elements } of findDependents(new Map(stored), readDefinedNames(book), ranges)) {
     for (const element of elements) {
       const [result] = childElements(element, 'v');
       if (!result) continue;

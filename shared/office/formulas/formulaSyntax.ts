@@ -83,17 +83,21 @@ const REFERENCES = new RegExp(
 
 /**
  * The formula with other cells in it, also one that is not understood. `change` gets those of each
- * reference, such as `B$2:B9`, with the sheet that it names.
+ * reference, such as `B$2:B9`, with the sheet that it names, and whether a range begins there whose
+ * end is worked out, as in `OFFSET(B2,0,0,9)` and `B2:INDEX(B:B,9)`.
  */
 export function replaceReferences(
   formula: string,
-  change: (cells: string, sheet: string | undefined) => string,
+  change: (cells: string, sheet: string | undefined, isBeginning: boolean) => string,
 ): string {
   return formula.replace(REFERENCES, (whole: string, ...found: unknown[]) => {
     const { sheet = '', cells } = found.at(-1) as Token;
     if (!cells || readReference(cells).kind !== 'reference') return whole;
     const name = sheet.slice(0, -1).replace(/^'(.*)'$/su, '$1');
-    return sheet + change(cells, name.replaceAll("''", "'") || undefined);
+    const start = found.at(-3) as number;
+    const isBeginning =
+      formula[start + whole.length] === ':' || /OFFSET\($/i.test(formula.slice(0, start));
+    return sheet + change(cells, name.replaceAll("''", "'") || undefined, isBeginning);
   });
 }
 

@@ -1,0 +1,97 @@
+/** The formulas in the cells of a sheet once rows have come or gone. */
+import type { Element } from '@xmldom/xmldom';
+import { parseCellRange, parseCellRef } from '../../cells/cellRefs.ts';
+import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
+import { childElements } from '../../xmlParts.ts';
+import { styleOf } from '../cellStyles.ts';
+import { writeCell } from '../cellWriting.ts';
+import { textInColumn } from './filledCells.ts';
+import { afterChange } from './movedFormulas.ts';
+import type { ListPlace } from './newRows.ts';
+import { movedRange, type RowChange, rowsAfter, touches } from './rowChange.ts';
+import type { RunningColumn } from './runningColumns.ts';
+import type { SheetCells } from './sheetCells.ts';
+import { GONE, withNewTerms } from './sumsOfCells.ts';
+
+/** Those that were filled from one cell stay so, as far as it still tells them. */
+function formulaWriter() {
+  const firsts = new Map<string | null, [text: string, row: number, column: number]>();
+  return (formula: Element, text: string, row: number, column: number) => {
+    const id = formula.getAttribute('t') === 'shared' ? formula.getAttribute('si') : null;
+    const first = id === null ? undefined : firsts.get(id);
+    if (id !== null && formula.textContent) firsts.set(id, [text, row, column]);
+    else if (first && movedFormula(first[0], row - first[1], column - first[2]) === text) return;
+    else for (const name of ['t', 'si']) if (id !== null) formula.removeAttribute(name);
+    if (formula.textContent !== text) formula.textContent = text;
+  };
+}
+
+/** Moves the cells that a formula fills, and those that a table of trials puts its values into. */
+function moveFilled(formula: Element, cell: string, change: RowChange): void {
+  const range = formula.getAttribute('ref');
+  if (!range) return;
+  const [[top], [bottom]] = parseCellRange(range);
+  // What a table of trials tries out stands right above it.
+  const first = top - Number(formula.getAttribute('t') === 'dataTable');
+  const isOne = /^(?:array|dataTable)$/.test(formula.getAttribute('t') ?? '');
+  const [start, end] = rowsAfter(change, first, bottom);
+  if (isOne && start <= end && touches(change, first, bottom)) {
+    throw new Error(`No row can come or go there: the formula in ${cell} fills ${range}.`);
+  }
+  for (const name of ['ref', 'r1', 'r2']) {
+    const cells = formula.getAttribute(name);
+    if (cells) formula.setAttribute(name, movedRange(cells, change));
+  }
+}
+
+export interface MovedFormulas {
+  readonly isChanged: boolean;
+  /** Those whose results hang on the number of their row, or that read something else than before. */
+  readonly stale: readonly Element[];
+  /** What would be left without the cells that it reads. */
+  readonly losers: readonly string[];
+}
+
+export function moveCellFormulas(
+  cells: SheetCells,
+  change: RowChange,
+  running: readonly RunningColumn[],
+  place?: ListPlace,
+): MovedFormulas {
+  const isOwn = cells.name === change.sheet;
+  const write = formulaWriter();
+  const stale: Element[] = [];
+  const losers: string[] = [];
+  let isChanged = false;
+  for (const [cell, old] of cells.formulas) {
+    const reference = cell.getAttribute('r')!;
+    const [row, column] = parseCellRef(reference);
+    const [formula] = childElements(cell, 'f');
+    if (isOwn) moveFilled(formula!, reference, change);
+    if (isOwn && change.isGone(row)) continue;
+    const now = isOwn ? change.after(row) : row;
+    const own = running.find((one) => one.column === column && one.start <= now && now <= one.end);
+    const moved =
+      isOwn && own
+        ? textInColumn(cells, own, change, now)
+        : `=${afterChange(old, change, { sheet: cells.name, row: isOwn ? row : undefined })}`;
+    if (!moved.startsWith('=')) {
+      writeCell(cell, 'v', moved);
+      if (!moved && styleOf(cell) === '0') cell.parentNode!.removeChild(cell);
+      continue;
+    }
+    const [rows] = change.blocks;
+    const text = withNewTerms(moved.slice(1), cells.name, rows!, place);
+    if (text.includes(GONE) && !old.includes(GONE)) losers.push(reference);
+    const isShorter =
+      !change.isInsertion &&
+      text.length < old.length &&
+      findReferences(text).length < findReferences(old).length;
+    // The first entry that stays may go on from the opening balance now.
+    const isOther = isOwn && own && movedFormula(old, now - row, 0) !== text;
+    if (isShorter || isOther || (isOwn && /\bROWS?\(/i.test(old))) stale.push(cell);
+    isChanged ||= text !== old;
+    write(formula!, text, now, column);
+  }
+  return { isChanged, stale, losers };
+}

@@ -1,0 +1,301 @@
+import { expect, test } from 'vitest';
+import {
+  insertRows,
+  removeRows,
+} from '../../../../agent-server/extensions/office/jobs/setCells.ts';
+import { officeFile, partText, sheetFile } from '../../../../tests/officeFiles.ts';
+import { columnLetters } from '../../cells/cellRefs.ts';
+import { extractSheetRows } from '../../officeText.ts';
+import { moveShapes } from './anchors.ts';
+import { insertion } from './rowChange.ts';
+
+const SHEET = '门店';
+
+/** A cell is a formula, a number or a text. */
+function cellXml(text: string, place: string): string {
+  if (text.startsWith('=')) return `<c r="${place}"><f>${text.slice(1)}</f></c>`;
+  if (/^\d+$/.test(text)) return `<c r="${place}"><v>${text}</v></c>`;
+  return text && `<c r="${place}" t="inlineStr"><is><t>${text}</t></is></c>`;
+}
+
+/** A sheet whose rows are given as "one | two", from the first on. */
+function sheetOf(rows: readonly string[]): Promise<Uint8Array> {
+  const xml = rows.map((row, index) => {
+    const cells = row.split('|').map((text, column) => {
+      return cellXml(text.trim(), columnLetters(column + 1) + (index + 1));
+    });
+    return `<row r="${index + 1}">${cells.join('')}</row>`;
+  });
+  return sheetFile(xml.join(''));
+}
+
+/** What stands in each row afterwards: formulas as they are stored. */
+async function formulasIn(bytes: Uint8Array): Promise<string[]> {
+  const [sheet] = await extractSheetRows(bytes, { withFormulas: true });
+  return sheet!.rows.map((row) =>
+    row
+      .map((cell) => /\[(=.*)]$/.exec(cell)?.[1] ?? cell)
+      .join(' | ')
+      .replace(/[ |]+$/, ''),
+  );
+}
+
+const values = (row: string) => row.split('|').map((text) => text.trim() || null);
+
+test.each<[string, string[], below: number, rows: string[], after: string[]]>([
+  [
+    'the last entry counts in the totals, and a total so far stays one',
+    ['Km | So far', '5 | =SUM(A$2:A2)', '6 | =SUM(A$2:A3)', '=SUM(A2:A3) | =B3'],
+    3,
+    ['7'],
+    ['5 | =SUM(A$2:A2)', '6 | =SUM(A$2:A3)', '7 | =SUM(A$2:A4)', '=SUM(A2:A4) | =B4'],
+  ],
+  [
+    'a new total does not count in others',
+    ['Km', '5', '6', 'All | =SUM(A2:A3)'],
+    3,
+    ['=SUM(A2:A3) | Total'],
+    ['5', '6', '=SUM(A2:A3) | Total', 'All | =SUM(A2:A3)'],
+  ],
+  [
+    'a heading may be called a total',
+    ['Item | Total', 'Rent | 5', 'Food | 6', 'Total | =SUM(B2:B3)'],
+    1,
+    ['Car | 7'],
+    ['Car | 7', 'Rent | 5', 'Food | 6', 'Total | =SUM(B2:B4)'],
+  ],
+  [
+    'a sum above its items counts a new first one',
+    ['All | =SUM(B2:B3)', 'Rent | 5', 'Food | 6'],
+    1,
+    ['Car | 7'],
+    ['All | =SUM(B2:B4)', 'Car | 7', 'Rent | 5', 'Food | 6'],
+  ],
+  [
+    'a balance goes on behind the one carried over',
+    ['In | Balance', ' | 100', '5 | =B2+A3', '6 | =B3+A4', '=SUM(A3:A4) | =B4'],
+    2,
+    ['7'],
+    [' | 100', '7 | =B2+A3', '5 | =B3+A4', '6 | =B4+A5', '=SUM(A3:A5) | =B5'],
+  ],
+  [
+    'a balance goes on before its first entry',
+    ['In | Balance', '5 | =A2', '6 | =B2+A3', '7 | =B3+A4'],
+    1,
+    ['8'],
+    ['8 | =A2', '5 | =B2+A3', '6 | =B3+A4', '7 | =B4+A5'],
+  ],
+  [
+    'what comes before an opening balance has none',
+    ['In | Balance', ' | 100', '5 | =B2+A3', '6 | =B3+A4'],
+    1,
+    ['8'],
+    ['In | Balance', '8', ' | 100', '5 | =B3+A4', '6 | =B4+A5'],
+  ],
+  [
+    'the last balance and growth are read from elsewhere',
+    ['=B5 | =C5', 'In | Sum | Growth', '5 | =A3', '6 | =B3+A4 | =A4/A3', '7 | =B4+A5 | =A5/A4'],
+    5,
+    ['8'],
+    [
+      '=B6 | =C6',
+      'In | Sum | Growth',
+      '5 | =A3',
+      '6 | =B3+A4 | =A4/A3',
+      '7 | =B4+A5 | =A5/A4',
+      '8 | =B5+A6 | =A6/A5',
+    ],
+  ],
+  [
+    'a total of single cells and a range of changing length begin with a new first entry',
+    ['Km', '5', '6', '=A2+A3 | =SUM(OFFSET(A2,0,0,2))'],
+    1,
+    ['4'],
+    ['4', '5', '6', '=A2+A3+A4 | =SUM(OFFSET(A2,0,0,2))'],
+  ],
+  [
+    'an older entry ends a balance with the newest on top',
+    ['Now | =B3', 'In | Balance', '5 | =B4+A3', '6 | =B5+A4', '7 | =A5'],
+    5,
+    ['8'],
+    ['In | Balance', '5 | =B4+A3', '6 | =B5+A4', '7 | =B6+A5', '8 | =A6'],
+  ],
+  [
+    'a new group joins the grand total beside the one above',
+    ['Rent | 5', 'Sum | =SUM(B1:B1)', 'Food | 6', 'Tea | 7', 'Sum | =SUM(B3:B4)', 'All | =B2+B5'],
+    5,
+    ['Bus | 8', 'Taxi | 9', 'Sum | =SUM(B6:B7)'],
+    ['Sum | =SUM(B3:B4)', 'Bus | 8', 'Taxi | 9', 'Sum | =SUM(B6:B7)', 'All | =B2+B5+B8'],
+  ],
+  [
+    'a plan of formulas gets its next row from nothing',
+    ['No | Left', '1 | 100', '=A2+1 | =B2-10', '=A3+1 | =B3-10'],
+    4,
+    [''],
+    ['=A3+1 | =B3-10', '=A4+1 | =B4-10'],
+  ],
+  [
+    'a second balance goes on from the first, which begins elsewhere',
+    ['50', 'In | Out | Balance', '7 | 0 | =A1+A3-B3'],
+    3,
+    ['0 | 2'],
+    ['7 | 0 | =A1+A3-B3', '0 | 2 | =C3+A4-B4'],
+  ],
+  [
+    'the next name is taken over from another list',
+    ['Ann', 'Bob', 'Cid', 'Dan', '=A1 | 5', '=A2 | 6', '=A3 | 7'],
+    7,
+    [' | 8'],
+    ['=A1 | 5', '=A2 | 6', '=A3 | 7', '=A4 | 8'],
+  ],
+  [
+    'the list beside gets no formulas',
+    ['In | Half |  | Out | Half', '4 | =A2/2 |  | 6 | =D2/2'],
+    2,
+    [' |  |  | 8'],
+    ['4 | =A2/2 |  | 6 | =D2/2', ' |  |  | 8 | =D3/2'],
+  ],
+])('%s', async (_, before, below, rows, after) => {
+  const { bytes } = await insertRows(await sheetOf(before), SHEET, below, rows.map(values));
+  expect((await formulasIn(bytes)).slice(-after.length)).toEqual(after);
+});
+
+test.each<[string, string[], rows: string, after: string[]]>([
+  [
+    'a balance without two of its entries',
+    ['5 | =A1', '6 | =B1+A2', '7 | =B2+A3', '8 | =B3+A4', '=SUM(A1:A4) | =B4'],
+    '4, 2',
+    ['5 | =A1', '7 | =B1+A2', '=SUM(A1:A2) | =B2'],
+  ],
+  [
+    'the first entry of a numbered list with growth rates',
+    ['1 | 5', '=A1+1 | 6 | =B2/B1-1', '=A2+1 | 7 | =B3/B2-1', '=A3+1 | 8 | =B4/B3-1'],
+    '1',
+    ['1 | 6', '=A1+1 | 7 | =B2/B1-1', '=A2+1 | 8 | =B3/B2-1'],
+  ],
+  [
+    'the oldest entry of a balance with the newest on top',
+    ['=B2', '5 | =B3+A2', '6 | =B4+A3', '7 | =A4'],
+    '4',
+    ['=B2', '5 | =B3+A2', '6 | =A3'],
+  ],
+  [
+    'the names of the others, taken over from another list,',
+    ['Ann', 'Bob', 'Cid', 'Dan', '=A1 | 5', '=A2 | 6', '=A3 | 7'],
+    '6',
+    ['Ann', 'Bob', 'Cid', 'Dan', '=A1 | 5', '=A3 | 7'],
+  ],
+  [
+    'a log without the trip that began elsewhere',
+    ['1 | 5', '=B1 | 8', '=B2 | 9', '20 | 22', '=B4 | 25', '=B5 | 27'],
+    '4',
+    ['1 | 5', '=B1 | 8', '=B2 | 9', '=B3 | 25', '=B4 | 27'],
+  ],
+  [
+    'a group and its part of the grand total',
+    ['5', '=SUM(A1:A1)', '6', '=SUM(A3:A3)', '=A2+A4'],
+    '3-4',
+    ['5', '=SUM(A1:A1)', '=A2'],
+  ],
+])('%s is left', async (_, before, rows, after) => {
+  const { bytes } = await removeRows(await sheetOf(before), SHEET, rows);
+  expect(await formulasIn(bytes)).toEqual(after);
+});
+
+test.each<[string, string[], rows: string, error: string]>([
+  ['a value that is read alone', ['Rent | 5', 'Food | 6', 'Twice | =B1*2'], '1', 'B3 would lose'],
+  ['the balance carried over', ['9 | 9', '1 | =B1+A2', '2 | =B2+A3'], '1', 'B2 would lose'],
+  ['an entry of the list beside', ['Ann | 5 |  | Bob | 6', 'Cid | 5'], '1', 'D1 seems to belong'],
+])('%s does not go', async (_, before, rows, error) => {
+  await expect(removeRows(await sheetOf(before), SHEET, rows)).rejects.toThrow(error);
+});
+
+test.each<[string, string[], below: number, rows: string[], error: string]>([
+  ['a total of old and new rows', ['5', '=SUM(A1:A1)'], 1, ['6', '=SUM(A1:A2)'], 'A3 sums up old'],
+  ['what a total further down would miss', ['5', '', '=SUM(A1:A1)'], 2, ['6'], 'ends in row 1'],
+])('%s is not added', async (_, before, below, rows, error) => {
+  const given = rows.map(values);
+  await expect(insertRows(await sheetOf(before), SHEET, below, given)).rejects.toThrow(error);
+});
+
+test('what names cells goes with them, and back again', async () => {
+  const named = [
+    '<mergeCells count="1"><mergeCell ref="A5:B5"/></mergeCells>',
+    '<conditionalFormatting sqref="A2:A3"><cfRule type="expression" priority="1"><formula>A2&gt;$A$5+A$3</formula></cfRule></conditionalFormatting>',
+    '<dataValidations count="1"><dataValidation type="list" sqref="A4 B2:B3"><formula1>$B$2:$B$3</formula1></dataValidation></dataValidations>',
+    '<hyperlinks><hyperlink ref="A5" location="门店!B5"/></hyperlinks>',
+    '<extLst><ext uri="x"><x14:dataValidations xmlns:x14="x" xmlns:xm="y"><x14:dataValidation><x14:formula1><xm:f>门店!$B$2:$B$3</xm:f></x14:formula1><xm:sqref>C2:C3</xm:sqref></x14:dataValidation></x14:dataValidations><x14:sparkline xmlns:x14="x" xmlns:xm="y"><xm:f>门店!A3:B3</xm:f><xm:sqref>C3</xm:sqref></x14:sparkline></ext></extLst>',
+  ];
+  const before = await officeFile('xlsx', {
+    'xl/worksheets/sheet1.xml': (text) =>
+      text.replace(
+        /(?<=<sheetData>).*<\/worksheet>/s,
+        '<row r="1"><c r="A1" t="str"><v>In</v></c></row><row r="2"><c r="A2"><v>1</v></c></row>' +
+          `<row r="3"><c r="A3"><v>2</v></c></row></sheetData>${named.join('')}</worksheet>`,
+      ),
+    'xl/charts/chart1.xml':
+      '<c:chartSpace xmlns:c="c"><c:ser><c:f>门店!$A$2:$A$3</c:f><c:f>门店!$E$2:$E$3</c:f></c:ser></c:chartSpace>',
+    'xl/workbook.xml': (text) =>
+      text.replace(
+        '</sheets>',
+        '$&<definedNames><definedName name="n">门店!$A$2:$A$3+门店!A3</definedName></definedNames>',
+      ),
+  });
+  const read = async (bytes: Uint8Array) =>
+    (await partText(bytes, 'xl/worksheets/sheet1.xml')).replace(/.*<\/sheetData>/s, '') +
+    /<definedName .*?<\//.exec(await partText(bytes, 'xl/workbook.xml'))![0];
+  const { bytes: longer } = await insertRows(before, SHEET, 3, [[3]]);
+  const shown = await read(longer);
+  expect(shown.match(/[$A-C]+\$?\d(?::[$A-C]+\$?\d)?/g)!.join(' ')).toBe(
+    'A6:B6 A2:A4 A2 $A$6 A$3 A5 B2:B4 $B$2:$B$4 A6 B6 $B$2:$B$4 C2:C4 A3:B3 C3 $A$2:$A$4 A3',
+  );
+  // An empty row would show in the chart of another list beside.
+  expect(await partText(longer, 'xl/charts/chart1.xml')).toMatch(/A\$2:\$A\$4.*E\$2:\$E\$3/);
+  const { bytes } = await removeRows(longer, SHEET, '4');
+  expect(await read(bytes)).toBe(await read(before));
+});
+
+test('the first of a plan is worked out anew when the one before it goes', async () => {
+  const before = await sheetFile(
+    '<row r="1"><c r="A1"><v>100</v></c></row><row r="5"><c r="A5"><f>A$1</f><v>100</v></c></row>' +
+      '<row r="6"><c r="A6"><f>A5-10</f><v>90</v></c></row><row r="7"><c r="A7"><f>A6-10</f><v>80</v></c></row>',
+  );
+  const { bytes } = await removeRows(before, SHEET, '5');
+  const [sheet] = await extractSheetRows(bytes);
+  expect(sheet!.rows).toEqual([['100'], ['100'], ['90']]);
+});
+
+test('a note moves with its cell, whatever its program calls the elements', () => {
+  const note = (row: number) => `<a:shape><b:Row>${row}</b:Row><b:Column>1</b:Column></a:shape>`;
+  const moved = moveShapes(note(1) + note(4), insertion(SHEET, 3, 2));
+  expect(moved).toBe(note(1) + note(6));
+});
+
+test('a formula that works on whole ranges is still one in a new row, and goes with its row', async () => {
+  const array = (row: number) =>
+    `<row r="${row}"><c r="A${row}"><v>${row}</v></c><c r="B${row}" cm="1"><f t="array" ref="B${row}">MAX(A$1:A${row}*2)</f></c></row>`;
+  const before = await sheetFile(array(1) + array(2));
+  const { bytes: longer } = await insertRows(before, SHEET, 2, [[3]]);
+  const read = (bytes: Uint8Array) => partText(bytes, 'xl/worksheets/sheet1.xml');
+  expect(await read(longer)).toContain(array(3));
+  const { bytes } = await removeRows(longer, SHEET, '2');
+  expect(await read(bytes)).toContain(array(1) + array(2).replace('<v>2', '<v>3'));
+});
+
+test('a new row belongs to the merged group that it names, and what a merged cell covers is told', async () => {
+  const before = await officeFile('xlsx', {
+    'xl/worksheets/sheet1.xml': (text) =>
+      text.replace(
+        /(?<=<sheetData>).*<\/worksheet>/s,
+        `<row r="1">${cellXml('Club', 'A1')}${cellXml('Ann', 'B1')}</row><row r="2">${cellXml('Bob', 'B2')}</row>` +
+          '</sheetData><mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells></worksheet>',
+      ),
+  });
+  const { bytes } = await insertRows(before, SHEET, 2, [
+    ['Club', 'Cid'],
+    ['Team', 'Dan'],
+  ]);
+  expect(await formulasIn(bytes)).toEqual(['Club | Ann', ' | Bob', ' | Cid', 'Team | Dan']);
+  expect(await partText(bytes, 'xl/worksheets/sheet1.xml')).toContain('<mergeCell ref="A1:A3"/>');
+  await expect(insertRows(before, SHEET, 1, [['Team']])).rejects.toThrow('Leave out A2');
+});

@@ -1,0 +1,125 @@
+/** Puts rows into a sheet, or takes some out, and moves what lies below, wherever the workbook names it. */
+import { columnLetters, LAST_COLUMN, parseCellRef } from '../../cells/cellRefs.ts';
+import { childElements, xmlElements } from '../../xmlParts.ts';
+import { handOnFormula } from '../filledFormulas.ts';
+import type { OtherChanges } from '../officeDocument.ts';
+import { moveShapes } from './anchors.ts';
+import { fillArrays } from './arrayFormulas.ts';
+import { moveCellFormulas } from './cellFormulas.ts';
+import { fillCells } from './filledCells.ts';
+import { findHeirs } from './lastEntries.ts';
+import { keepMerged, mergeNewRows, withoutGroupNames } from './mergedCells.ts';
+import { movePlaces } from './namedPlaces.ts';
+import { findListPlace, type ListPlace, type NewRows } from './newRows.ts';
+import { checkGap, checkRemoval, checkTables, checkTotals } from './refusals.ts';
+import { insertion, removal, type RowBlock, type RowChange } from './rowChange.ts';
+import { findRunningColumns, isCalendar, type RunningColumn } from './runningColumns.ts';
+import type { SheetCells } from './sheetCells.ts';
+import { moveRows } from './sheetRows.ts';
+import { readCells, type Workbook } from './workbook.ts';
+
+/** The sheets that a change may reach, by path. */
+type Sheets = ReadonlyMap<string, SheetCells>;
+
+/** Whatever read rows that went reads those beside them. */
+const findRowsRead = ({ isInsertion, blocks, after }: RowChange) =>
+  blocks.map(({ first, last }) => {
+    const [top, bottom] = isInsertion ? [first, last] : [after(first) - 1 || 1, after(first)];
+    return `A${top}:${columnLetters(LAST_COLUMN)}${bottom}`;
+  });
+
+/** Moves all that the workbook says of cells. */
+async function applyChange(
+  { file, parts, sheets: names, owners }: Workbook,
+  path: string,
+  sheets: Sheets,
+  change: RowChange,
+  running: readonly RunningColumn[],
+  place?: ListPlace,
+): Promise<OtherChanges> {
+  const changed = new Map([[path, parts.get(path)!]]);
+  const read = findRowsRead(change).map((rows) => `${path}#${rows}`);
+  const losers: string[] = [];
+  for (const [sheet, cells] of sheets) {
+    const formulas = moveCellFormulas(cells, change, running, place);
+    losers.push(
+      ...formulas.losers.map((cell) => (sheet === path ? cell : `${cells.name}!${cell}`)),
+    );
+    if (formulas.isChanged) changed.set(sheet, parts.get(sheet)!);
+    if (sheet === path) moveRows(cells, change, place);
+    for (const cell of formulas.stale) {
+      for (const result of childElements(cell, 'v')) cell.removeChild(result);
+      cell.removeAttribute('t');
+      read.push(`${sheet}#${cell.getAttribute('r')}`);
+    }
+  }
+  for (const [name, part] of parts) {
+    const sheet = names.get(owners.get(name) ?? '');
+    if (movePlaces(part, sheet, change, losers)) changed.set(name, part);
+  }
+  if (losers.length > 0) {
+    throw new Error(
+      `Nothing was removed: ${losers.slice(0, 20).join(', ')} would lose what it reads. Change or ` +
+        'clear it first, or only empty the rows.',
+    );
+  }
+  for (const [name, owner] of owners) {
+    if (owner !== path || !name.endsWith('.vml')) continue;
+    const vml = await file.zip.file(name)!.async('string');
+    file.zip.file(name, moveShapes(vml, change), { createFolders: false });
+  }
+  return { parts: changed, cells: read };
+}
+
+/** Answers besides what is still to be written, by cell: what is given, and the list's formulas. */
+export async function insertRows(
+  book: Workbook,
+  path: string,
+  wanted: NewRows,
+): Promise<{ changes: OtherChanges; texts: ReadonlyMap<string, string> }> {
+  const sheet = book.parts.get(path)!;
+  const sheets = readCells(book, path);
+  const cells = sheets.get(path)!;
+  const rows = withoutGroupNames(sheet, cells, wanted);
+  const place = findListPlace(cells, rows);
+  const grows = place.isCounted ? place.side : undefined;
+  const { columns } = place;
+  const change = { ...insertion(cells.name, rows.below, rows.count), grows, columns };
+  checkTables(book, path, change);
+  checkTotals(cells, rows);
+  checkGap(cells, rows);
+  const given = new Set(rows.given.map(({ column }) => column));
+  const running = findRunningColumns(cells, change, place.goesOn ? columns : []).filter(
+    (one) => !given.has(one.column) || !isCalendar(book, cells, one),
+  );
+  const filled = fillCells(cells, rows, place, change, running);
+  const heirs = findHeirs(sheets.values(), cells, running);
+  const changes = await applyChange(book, path, sheets, { ...change, heirs }, running, place);
+  mergeNewRows(sheet, rows, place);
+  const texts = fillArrays(sheet, place, filled);
+  for (const { row, column, text } of rows.given) texts.set(columnLetters(column) + row, text);
+  return { changes, texts };
+}
+
+export async function removeRows(
+  book: Workbook,
+  path: string,
+  blocks: readonly RowBlock[],
+): Promise<OtherChanges> {
+  const sheet = book.parts.get(path)!;
+  const change = removal(book.sheets.get(path)!, blocks);
+  checkTables(book, path, change);
+  for (const cell of xmlElements(sheet, 'c')) {
+    if (change.isGone(parseCellRef(cell.getAttribute('r') ?? '')[0])) handOnFormula(cell);
+  }
+  const sheets = readCells(book, path);
+  const cells = sheets.get(path)!;
+  checkRemoval(sheet, cells, change);
+  const merged = keepMerged(sheet, cells, change);
+  const columns = new Set([...cells.rows.keys()].flatMap((row) => [...cells.in(row).keys()]));
+  const running = findRunningColumns(cells, change, columns).filter(
+    (one) => !isCalendar(book, cells, one),
+  );
+  const heirs = new Map([...findHeirs(sheets.values(), cells, running), ...merged]);
+  return applyChange(book, path, sheets, { ...change, heirs }, running);
+}

@@ -1,0 +1,112 @@
+/** What the cells of a list hold besides what is given: its formulas, which go on. */
+import { columnLetters } from '../../cells/cellRefs.ts';
+import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
+import { childElements } from '../../xmlParts.ts';
+import { afterChange, asInRow } from './movedFormulas.ts';
+import type { ListPlace, NewRows } from './newRows.ts';
+import type { RowChange } from './rowChange.ts';
+import { type RunningColumn, sourceOf } from './runningColumns.ts';
+import { isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
+
+const MOST_TYPED = 5;
+
+/** What a cell of a running column has in this row afterwards: a formula, or the number of the first. */
+export function textInColumn(
+  cells: SheetCells,
+  running: RunningColumn,
+  change: RowChange,
+  row: number,
+): string {
+  const { column, reach, losesTyped, isUpwards } = running;
+  const source = sourceOf(running, row);
+  const isTyped = losesTyped && !cells.formula(source, column);
+  const from = isTyped ? source + (isUpwards ? -1 : 1) : source;
+  const formula = cells.formula(from, column);
+  if (formula) return `=${asInRow(formula, from, row, change, reach)}`;
+  const cell = cells.in(from).get(column);
+  return (cell && childElements(cell, 'v')[0]?.textContent) ?? '';
+}
+
+/** The row whose formula a column goes on with: past those where a number was typed instead. */
+function findFormulaRow(cells: SheetCells, model: number, column: number, step: number): number {
+  let row = model;
+  const isTyped = () => !cells.formula(row, column) && cells.kinds(row).get(column) === 'number';
+  while (isTyped() && Math.abs(row - model) < MOST_TYPED) row += step;
+  const isFilled = cells.goesOn(row, column) || cells.goesOn(row + 1, column);
+  // What comes before an opening balance has none to go on from.
+  const goesOnFromTyped =
+    row !== model &&
+    ownReferences(cells.formula(row, column)).some(
+      ({ first }) => first.column === column && first.row === row - step,
+    );
+  return isFilled && !goesOnFromTyped ? row : model;
+}
+
+/** A first balance, such as `Jan!E9+C2-D2`, begins with that of another list: the next goes on from it. */
+const OPENING = /^(?:'(?:[^']|'')+'!|[\p{L}\p{N}_.]+!)?[A-Z]+\d+(?=\+[A-Z]+\d+-[A-Z]+\d+$)/iu;
+
+/** Whether a formula names cells that are not of its row, such as those of another list. */
+const takesOver = (home: string, formula: string, row: number) =>
+  findReferences(formula).some(
+    ({ sheet = home, isRange, first }) =>
+      !isRange && !first.isRowFixed && (sheet !== home || first.row !== row),
+  );
+
+/** As in the row that it takes after. A subtotal is filled across from one that is given. */
+function textInRow(
+  cells: SheetCells,
+  { modelOf, subtotals, side }: ListPlace,
+  change: RowChange,
+  row: number,
+  column: number,
+): string {
+  const model = findFormulaRow(cells, modelOf(row), column, side === 'above' ? -1 : 1);
+  const formula = cells.formula(model, column);
+  const subtotal = subtotals.find((one) => one.row === row);
+  const right = column - (subtotal?.column ?? column);
+  if (subtotal && movedFormula(cells.formula(model, subtotal.column), 0, right) === formula) {
+    return movedFormula(subtotal.text, 0, right);
+  }
+  const isFilled = cells.goesOn(model, column) || cells.goesOn(model + 1, column);
+  if (isFilled && takesOver(cells.name, formula, model)) {
+    const moved = afterChange(formula, change, { sheet: change.sheet, row: model });
+    return `=${movedFormula(moved, row - change.after(model), 0)}`;
+  }
+  if (!isOfRow(formula, model)) return '';
+  const text = asInRow(formula, model, row, change);
+  const [opening = ''] = OPENING.exec(formula) ?? [];
+  const isFirst = side === 'above' && !isFilled && !isOfRow(opening, model);
+  return `=${isFirst ? text.replace(OPENING, columnLetters(column) + (row - 1)) : text}`;
+}
+
+/** By cell. The first entry so far may be among them, since it now has one before it. */
+export function fillCells(
+  cells: SheetCells,
+  { given, below, count }: NewRows,
+  place: ListPlace,
+  change: RowChange,
+  running: readonly RunningColumn[],
+): Map<string, string> {
+  const filled = new Map<string, string>();
+  const known = new Set(given.map(({ row, column }) => columnLetters(column) + row));
+  const fill = (column: number, row: number, text: string) => {
+    const cell = columnLetters(column) + row;
+    if (text && !known.has(cell)) filled.set(cell, text);
+  };
+  for (const column of place.goesOn ? place.columns : []) {
+    const own = running.find((one) => one.column === column);
+    for (let row = below + 1; row <= below + count; row++) {
+      const text = own
+        ? textInColumn(cells, own, change, row)
+        : textInRow(cells, place, change, row, column);
+      fill(column, row, text);
+    }
+    for (let row = own?.first ?? 1; own && row <= own.last; row++) {
+      const isFirst =
+        !cells.formula(row, column) && cells.formula(sourceOf(own, change.after(row)), column);
+      if (isFirst)
+        fill(column, change.after(row), textInColumn(cells, own, change, change.after(row)));
+    }
+  }
+  return filled;
+}

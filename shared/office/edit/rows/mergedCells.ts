@@ -1,0 +1,85 @@
+/** Merged cells of a list: the name of a group over its rows, and wide cells in each row. */
+import type { Document, Element } from '@xmldom/xmldom';
+import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
+import { childElements, xmlElements } from '../../xmlParts.ts';
+import type { ListPlace, NewCell, NewRows } from './newRows.ts';
+import type { RowChange } from './rowChange.ts';
+import type { SheetCells } from './sheetCells.ts';
+
+const coveredError = ({ row, column }: NewCell) =>
+  new Error(`Leave out ${columnLetters(column)}${row}: a merged cell covers it.`);
+
+/** A group is named once: who names it again in a new row means that the row belongs to it. */
+export function withoutGroupNames(sheet: Document, cells: SheetCells, rows: NewRows): NewRows {
+  const groups = xmlElements(sheet, 'mergeCell')
+    .map((merge) => parseCellRange(merge.getAttribute('ref') ?? ''))
+    .filter(([[top], [bottom]]) => top < bottom && top <= rows.below && rows.below <= bottom);
+  const given = rows.given.filter((cell) => {
+    const { column, text } = cell;
+    const group = groups.find(([[, left], [, right]]) => left <= column && column <= right);
+    if (!group) return true;
+    const [[top, left], [bottom]] = group;
+    if (text === cells.text(top, left)) return false;
+    if (rows.below === bottom) return true;
+    throw coveredError(cell);
+  });
+  return { ...rows, given };
+}
+
+/** Merges the same columns in other rows. */
+function mergeLike(merge: Element, first: number, last: number): void {
+  const rows = [first, last];
+  const copy = merge.cloneNode(false) as Element;
+  copy.setAttribute(
+    'ref',
+    merge.getAttribute('ref')!.replace(/\d+/g, () => `${rows.shift()}`),
+  );
+  merge.parentNode!.appendChild(copy);
+}
+
+/** New rows are merged as those that they take after, and belong to what stands for several rows. */
+export function mergeNewRows(sheet: Document, { below, count, given }: NewRows, place: ListPlace) {
+  const added = Array.from({ length: count }, (_, index) => below + 1 + index);
+  for (const merge of xmlElements(sheet, 'mergeCell')) {
+    const range = merge.getAttribute('ref') ?? '';
+    const [[top, left], [bottom, right]] = parseCellRange(range);
+    const named = given.filter(({ column }) => column === left).map(({ row }) => row);
+    if (bottom === below && top < bottom) {
+      const [last = 0, ...ends] = [...named, below + count + 1].map((row) => row - 1);
+      merge.setAttribute('ref', range.replace(/\d+$/, String(last)));
+      for (const [index, first] of named.entries()) {
+        if (first < ends[index]!) mergeLike(merge, first, ends[index]!);
+      }
+    }
+    if (top !== bottom) continue;
+    for (const row of added) {
+      const model = place.modelOf(row);
+      if (top !== (model > below ? model + count : model)) continue;
+      const covered = given.find(
+        (cell) => cell.row === row && left < cell.column && cell.column <= right,
+      );
+      if (covered) throw coveredError(covered);
+      mergeLike(merge, row, row);
+    }
+  }
+  for (const list of xmlElements(sheet, 'mergeCells')) {
+    if (list.hasAttribute('count')) list.setAttribute('count', `${childElements(list).length}`);
+  }
+}
+
+/** What stands for several rows stays when the first of them go. Answers where, by column and row. */
+export function keepMerged(sheet: Document, cells: SheetCells, change: RowChange) {
+  const kept = new Map<string, number>();
+  for (const merge of xmlElements(sheet, 'mergeCell')) {
+    const [[top, left], [bottom]] = parseCellRange(merge.getAttribute('ref') ?? '');
+    if (!change.isGone(top)) continue;
+    let next = top;
+    while (next <= bottom && change.isGone(next)) next += 1;
+    const [first, covered] = [top, next].map((row) => cells.in(row).get(left));
+    if (next > bottom || !first || !covered) continue;
+    first.setAttribute('r', columnLetters(left) + next);
+    covered.parentNode!.replaceChild(first, covered);
+    kept.set(`${left} ${top}`, change.after(top));
+  }
+  return kept;
+}

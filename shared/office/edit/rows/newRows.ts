@@ -1,0 +1,139 @@
+/** What new rows are to the list that they are put into. */
+import { SUMMARY } from '../../cells/totalLabels.ts';
+import { findSummed, isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
+
+/** What will stand in a cell, as a person would type it. */
+export interface NewCell {
+  readonly row: number;
+  readonly column: number;
+  readonly text: string;
+}
+
+export interface NewRows {
+  readonly below: number;
+  readonly count: number;
+  readonly given: readonly NewCell[];
+}
+
+export interface ListPlace {
+  /** Those of its sheet. */
+  readonly cells: SheetCells;
+  /** On which side of the new rows their list lies: above may stand its heading, or another list. */
+  readonly side: 'above' | 'below';
+  /** Its totals count them, since they are none themselves. */
+  readonly isCounted: boolean;
+  /** New cells that sum up new rows above them, from `first` on. */
+  readonly subtotals: readonly (NewCell & { readonly first: number })[];
+  /** The row whose looks and formulas each of the new rows takes. */
+  readonly modelOf: (row: number) => number;
+  /** All that the list has. */
+  readonly columns: ReadonlySet<number>;
+  /** Whether its formulas go on in them. */
+  readonly goesOn: boolean;
+}
+
+/** Whether the row above new ones is the heading of their list, or the total of another. */
+function isHeading(cells: SheetCells, row: number): boolean {
+  const [own, next] = [cells.kinds(row), cells.kinds(row + 1)];
+  const before = cells.kinds(row - 1).size;
+  const holdsNumber = [...own.values()].includes('number');
+  if (own.size === 0) return false;
+  const sumsUpNext = (column: number) =>
+    findSummed(cells.formula(row, column), column)?.first === row + 1;
+  if ([...own.keys()].some((column) => sumsUpNext(column) && !cells.goesOn(row + 1, column))) {
+    return true;
+  }
+  // A list that has only its heading yet.
+  if (next.size === 0) return !holdsNumber && before <= 1 && before < own.size;
+  if (cells.isTotal(row + 1)) return false;
+  // The name of a group stands alone above its first entry.
+  if (!holdsNumber && [...next.values()].includes('number')) return true;
+  const overNumbers = [...own.keys()].filter((column) => next.get(column) === 'number');
+  const numbers = overNumbers.filter((column) => own.get(column) === 'number').length;
+  // The heading of a column may be called total, too.
+  if (cells.isTotal(row) && holdsNumber) return numbers > 0;
+  const standsOut =
+    cells.difference(row, row + 1) !== 0 &&
+    cells.difference(row - 1, row) !== 0 &&
+    cells.difference(row + 1, row + 2) === 0;
+  return overNumbers.length > 2 * numbers || (standsOut && (numbers === 0 || before <= 1));
+}
+
+/** Whether a row is what a list begins with, such as a balance carried over. */
+const isOpening = (cells: SheetCells, row: number) =>
+  Array.from(cells.in(row).keys()).some(
+    (column) =>
+      cells.goesOn(row + 2, column) &&
+      !cells.goesOn(row + 1, column) &&
+      !isOfRow(cells.formula(row, column), row) &&
+      ownReferences(cells.formula(row + 1, column)).some(
+        ({ first }) => first.column === column && first.row === row,
+      ),
+  );
+
+/** Whether a new row sums up the list above it. Without any number it can't. */
+const isTotal = (row: readonly NewCell[], below: number) =>
+  row.some(({ column, text }) => findSummed(text, column)?.last === below) ||
+  (row.some(({ text }) => /^[=\d.-]/.test(text)) && row.some(({ text }) => SUMMARY.test(text)));
+
+/** The columns that those of the new cells have beside them; an empty one parts two lists. */
+function findColumns(cells: SheetCells, row: number, given: readonly NewCell[]): Set<number> {
+  const inUse = new Set(cells.kinds(row + 1).keys());
+  for (let at = row; cells.kinds(at).size > 0; at--) {
+    for (const column of cells.kinds(at).keys()) inUse.add(column);
+  }
+  const own = new Set(given.map(({ column }) => column));
+  for (const column of own) {
+    for (const next of [column - 1, column + 1]) if (inUse.has(next)) own.add(next);
+  }
+  return own;
+}
+
+/** Every second row may have another colour. */
+const isStriped = (cells: SheetCells, last: number) =>
+  (cells.difference(last, last - 1) ?? 0) > 0.5 &&
+  [last, last - 1].every((row) => cells.difference(row, row - 2) === 0);
+
+/** For a new group with its subtotal, the rows of the one above that look like its own. */
+function findGroupAbove(cells: SheetCells, below: number, subtotals: ListPlace['subtotals']) {
+  const summed = subtotals
+    .map(({ column }) => findSummed(cells.formula(below, column), column))
+    .find((rows) => rows?.last === below - 1);
+  if (!summed) return undefined;
+  return (row: number) => {
+    const own = subtotals.find((subtotal) => row <= subtotal.row);
+    if (own?.row === row) return below;
+    return own && row < own.first ? summed.first - 1 : below - 1;
+  };
+}
+
+export function findListPlace(cells: SheetCells, { below, count, given }: NewRows): ListPlace {
+  const subtotals = given.flatMap((cell) => {
+    const summed = findSummed(cell.text, cell.column);
+    const isSubtotal = summed && below < summed.first && summed.last === cell.row - 1;
+    return isSubtotal ? [{ ...cell, first: summed.first }] : [];
+  });
+  const inGroup = findGroupAbove(cells, below, subtotals);
+  const isBelow = !inGroup && (isHeading(cells, below) || isOpening(cells, below) || below === 0);
+  const model = isBelow ? below + 1 : below;
+  const rows = Map.groupBy(given, ({ row }) => row);
+  for (const { row } of subtotals) rows.set(row, []);
+  const isCounted = ![...rows.values()].some((row) => isTotal(row, below));
+  // The next row of a plan that is all formulas needs nothing given.
+  const filled = [...cells.kinds(model).keys()];
+  const isPlan = given.length === 0 && filled.every((column) => cells.formula(model, column));
+  const goesOn =
+    isCounted &&
+    (isPlan || rows.size === count) &&
+    (inGroup !== undefined || !cells.isTotal(model));
+  const stripe = Number(!isBelow && isStriped(cells, below));
+  return {
+    cells,
+    side: isBelow ? 'below' : 'above',
+    isCounted,
+    subtotals,
+    modelOf: inGroup ?? ((row) => model - ((row - below) % 2) * stripe),
+    columns: isPlan ? new Set(filled) : findColumns(cells, model, given),
+    goesOn,
+  };
+}

@@ -1,0 +1,91 @@
+/** Where rows can't come or go. */
+import type { Document } from '@xmldom/xmldom';
+import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
+import { xmlElements } from '../../xmlParts.ts';
+import { touches, type RowChange } from './rowChange.ts';
+import type { NewRows } from './newRows.ts';
+import { findSummed, type SheetCells } from './sheetCells.ts';
+import type { Workbook } from './workbook.ts';
+
+/** A table keeps its heading, its totals and one row, and a pivot table stays as it is. */
+export function checkTables({ parts, owners }: Workbook, path: string, change: RowChange): void {
+  for (const [name, owner] of owners) {
+    const part = owner === path ? parts.get(name)?.documentElement : undefined;
+    if (part?.localName === 'table' && !change.isInsertion) {
+      const [[top], [bottom]] = parseCellRange(part.getAttribute('ref') ?? '');
+      const first = top + Number(part.getAttribute('headerRowCount') ?? 1);
+      const last = bottom - Number(part.getAttribute('totalsRowCount') ?? 0);
+      const cutsEdge = touches(change, top, first - 1) || touches(change, last + 1, bottom);
+      if (cutsEdge || change.after(first) === change.after(last + 1)) {
+        throw new Error('Nothing was removed: a table keeps its heading, its totals and one row.');
+      }
+    }
+    const [pivot] = part?.localName === 'pivotTableDefinition' ? xmlElements(part, 'location') : [];
+    if (!pivot) continue;
+    const [[top], [bottom]] = parseCellRange(pivot.getAttribute('ref') ?? '');
+    // Its filters stand above it, with an empty row between.
+    const filters = Number(pivot.getAttribute('rowPageCount'));
+    if (touches(change, top - (filters && filters + 1), bottom)) {
+      throw new Error('No row can come or go there: a pivot table lies there.');
+    }
+  }
+}
+
+/** Beside a total of old and new rows, those that stand already would have to count only some of the new. */
+export function checkTotals(cells: SheetCells, { below, given }: NewRows): void {
+  const total = given.find(({ row, column, text }) => {
+    const summed = findSummed(text, column);
+    return (
+      summed?.last === row - 1 &&
+      summed.first <= below &&
+      below < summed.last &&
+      !summed.isRunning &&
+      !cells.formula(below, column)
+    );
+  });
+  if (!total) return;
+  throw new Error(
+    `Nothing was added: ${columnLetters(total.column)}${total.row} sums up old rows and new ones. Add ` +
+      'the new ones first, and then the total in a call of its own.',
+  );
+}
+
+/** A total may stand some empty rows below its list: what comes among these would count nowhere. */
+export function checkGap(cells: SheetCells, { below, given }: NewRows): void {
+  for (const column of new Set(given.map((cell) => cell.column))) {
+    const last = findSummed(cells.formula(below + 1, column), column)?.last ?? below;
+    const gap = Array.from({ length: below - last }, (_, index) => last + 1 + index);
+    if (gap.length === 0 || gap.some((row) => cells.kinds(row).size > 0)) continue;
+    throw new Error(
+      `Nothing was added: the list ends in row ${last}. Add the rows below that one.`,
+    );
+  }
+}
+
+/** A row may hold a line of another list, too, behind a column that is empty throughout. */
+export function checkRemoval(sheet: Document, cells: SheetCells, change: RowChange): void {
+  const rows = Array.from(cells.rows.keys());
+  const inUse = new Set(rows.flatMap((row) => [...cells.kinds(row).keys()]));
+  for (const merge of xmlElements(sheet, 'mergeCell')) {
+    const [[top, left], [bottom, right]] = parseCellRange(merge.getAttribute('ref') ?? '');
+    if (!touches(change, top, bottom)) continue;
+    for (let column = left; column <= right; column++) inUse.add(column);
+  }
+  for (const row of rows.filter(change.isGone)) {
+    const texts = Array.from(cells.kinds(row)).flatMap(([column, kind]) =>
+      kind === 'text' ? [column] : [],
+    );
+    const other = texts.find((text, index) => {
+      const before = texts[index - 1] ?? text;
+      return Array.from({ length: text - before }, (_, step) => before + step).some(
+        (column) => !inUse.has(column),
+      );
+    });
+    if (other === undefined) continue;
+    throw new Error(
+      `Nothing was removed: ${columnLetters(other)}${row} seems to belong to another list beside. To ` +
+        'remove the whole row, clear that part first; to remove only a part, move up what stands ' +
+        'below it with set_cells.',
+    );
+  }
+}

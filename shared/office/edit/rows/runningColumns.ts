@@ -1,0 +1,176 @@
+/**
+ * The columns of a list that are filled with one formula, such as a balance. Their cells keep their
+ * places while the entries beside them move.
+ */
+import { findReferences } from '../../formulas/formulaSyntax.ts';
+import { styleOf } from '../cellStyles.ts';
+import { type RowChange, rowsAfter, touches } from './rowChange.ts';
+import { isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
+
+interface FilledColumn {
+  readonly column: number;
+  /** The cells that keep their places. */
+  readonly first: number;
+  readonly last: number;
+  /** With what they read besides, such as an opening balance. */
+  readonly top: number;
+  readonly bottom: number;
+  /** How far from its own row a formula reads. */
+  readonly reach: number;
+  /** Each goes on from the one below, since the newest entry stands on top. */
+  readonly isUpwards: boolean;
+  /** Its first cell goes, a typed one in the middle of the list: the next goes on from what stands before. */
+  readonly losesTyped: boolean;
+}
+
+export interface RunningColumn extends FilledColumn {
+  /** Where its cells lie afterwards. */
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Each is one more than the one before. */
+const COUNTS = /\+ *1\b(?!\.)/;
+
+const readsBeside = (formula: string, row: number, column: number) =>
+  ownReferences(formula).some(
+    ({ first, last }) =>
+      first.column <= column && column <= last.column && Math.abs(first.row - row) === 1,
+  );
+
+/** Whether it only takes over what stands in another list, as `Members!A5` does: that belongs to its entry. */
+function isTakenOver(home: string, formula: string, row: number, length: number): boolean {
+  const distances = findReferences(formula)
+    .filter(({ isRange, first }) => !isRange && !first.isRowFixed)
+    .map(({ sheet = home, first }) => (sheet === home ? Math.abs(first.row - row) : Infinity));
+  return (
+    distances.some((distance) => distance > length) &&
+    !distances.some((distance) => 0 < distance && distance <= length)
+  );
+}
+
+/** How many of the cells before `row` belong to their places, and not to an entry like a balance does. */
+function countFirstCells(cells: SheetCells, row: number, column: number, steps: number): number {
+  const next = cells.formula(row, column);
+  const isBalance = isOfRow(next, row) && readsBeside(next, row, column) && !COUNTS.test(next);
+  const isOfPlace = (at: number) =>
+    cells.kinds(at).get(column) !== 'text' &&
+    (!isBalance || isOfRow(cells.formula(at, column), at));
+  let count = 0;
+  while (count < Math.abs(steps) && isOfPlace(row + Math.sign(steps) * (count + 1))) count += 1;
+  return count;
+}
+
+/** A typed value in the middle of the list belongs to its entry, unless it numbers this. */
+function findStart(
+  cells: SheetCells,
+  change: RowChange,
+  row: number,
+  column: number,
+  steps: number,
+) {
+  const more = countFirstCells(cells, row, column, steps);
+  const [typed, before] = [1, 2].map((distance) => row + Math.sign(steps) * distance) as [
+    number,
+    number,
+  ];
+  const isMiddle =
+    more === 1 &&
+    !cells.formula(typed, column) &&
+    cells.kinds(typed).get(column) === 'number' &&
+    cells.kinds(before).get(column) === 'number';
+  const next = cells.formula(row, column);
+  const isNumber =
+    COUNTS.test(next) && ownReferences(next).every(({ first }) => first.column === column);
+  return {
+    more: isMiddle && change.isInsertion && !isNumber ? 0 : more,
+    losesTyped: isMiddle && change.isGone(typed) && !change.isGone(before),
+  };
+}
+
+function findFilled(
+  cells: SheetCells,
+  change: RowChange,
+  row: number,
+  column: number,
+): FilledColumn | undefined {
+  const formula = cells.formula(row, column);
+  let [first, last] = [row, row];
+  while (cells.goesOn(first, column)) first -= 1;
+  while (cells.goesOn(last + 1, column)) last += 1;
+  const goesOn =
+    readsBeside(formula, row, column) && (isOfRow(formula, row) || COUNTS.test(formula));
+  if (!formula || (first === last && !goesOn)) return undefined;
+  if (isTakenOver(cells.name, formula, row, Math.max(1, last - first))) return undefined;
+  const steps = ownReferences(formula).flatMap((read) =>
+    [read.first, read.last].flatMap((cell) => (cell.isRowFixed ? [] : cell.row - row)),
+  );
+  const [up, down] = [Math.min(0, ...steps), Math.max(0, ...steps)];
+  const found = { column, reach: Math.max(-up, down), isUpwards: up === 0 && down > 0 };
+  if (found.isUpwards) {
+    const { more, losesTyped } = findStart(cells, change, last, column, down);
+    return { ...found, losesTyped, first, last: last + more, top: first, bottom: last + down };
+  }
+  const { more, losesTyped } = findStart(cells, change, first, column, up);
+  return { ...found, losesTyped, first: first - more, last, top: first + up, bottom: last };
+}
+
+/** Whether rows come or go within a column, and what it begins with stays. */
+function isWithin({ first, last, top, bottom }: FilledColumn, change: RowChange): boolean {
+  const place = change.blocks[0]!.first;
+  // What comes before the opening balance has none.
+  if (change.isInsertion && change.grows === 'below') return first <= place && place <= bottom;
+  if (change.isInsertion) return top < place && place <= last + 1;
+  const loses = touches(change, top, first - 1) || touches(change, last + 1, bottom);
+  return touches(change, first, last) && !loses;
+}
+
+/** Whether each is some days after the one before: then a gap between them stays one. */
+export function isCalendar(
+  { dates }: { dates: ReadonlySet<string> },
+  cells: SheetCells,
+  { column, first, last, isUpwards }: FilledColumn,
+): boolean {
+  const row = isUpwards ? first : last;
+  const cell = cells.in(row).get(column);
+  const read = ownReferences(cells.formula(row, column));
+  return (
+    cell !== undefined &&
+    dates.has(styleOf(cell)) &&
+    read.every((one) => one.first.column === column && one.last.row !== row)
+  );
+}
+
+const NEAR = [0, 1, 2, 3, -1, -2, -3, -4];
+
+/** Those of `columns` in which rows come or go. */
+export function findRunningColumns(
+  cells: SheetCells,
+  change: RowChange,
+  columns: Iterable<number>,
+): RunningColumn[] {
+  const [{ first: place, last: end }] = change.blocks as [RowChange['blocks'][0]];
+  const edges = change.blocks.flatMap((block) => [block.first, block.last]);
+  const rows = new Set(edges.flatMap((edge) => NEAR.map((step) => edge + step)));
+  return Array.from(columns).flatMap((column) => {
+    const known: FilledColumn[] = [];
+    for (const row of rows) {
+      if (known.some(({ first, last }) => first <= row && row <= last)) continue;
+      const filled = findFilled(cells, change, row, column);
+      if (filled) known.push(filled);
+    }
+    return known
+      .filter((filled) => isWithin(filled, change))
+      .map((filled) => {
+        const [start, bottom] = rowsAfter(change, filled.first, filled.last);
+        if (!change.isInsertion) return { ...filled, start, end: bottom };
+        return { ...filled, start: filled.first, end: filled.last + end - place + 1 };
+      });
+  });
+}
+
+/** The row whose contents a cell has afterwards. */
+export const sourceOf = (
+  { first, last, start, end, isUpwards }: RunningColumn,
+  row: number,
+): number => (isUpwards ? Math.max(first, row - end + last) : Math.min(last, row - start + first));

@@ -1,0 +1,121 @@
+import type { Document, Element } from '@xmldom/xmldom';
+import { parseCellRef } from '../../cells/cellRefs.ts';
+import { SUMMARY } from '../../cells/totalLabels.ts';
+import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
+import { childElements, xmlElements, xmlText } from '../../xmlParts.ts';
+import { styleOf } from '../cellStyles.ts';
+
+export const rowNumber = (row: Element): number => Number(row.getAttribute('r'));
+
+/** What a formula reads on its own sheet. */
+export const ownReferences = (formula: string) =>
+  findReferences(formula).filter(({ sheet }) => !sheet);
+
+/** Whether a formula is about its own row, as those that fill a column are. */
+export const isOfRow = (formula: string, row: number): boolean =>
+  /\[#This Row]/i.test(formula) ||
+  ownReferences(formula).some(({ last }) => !last.isRowFixed && last.row === row);
+
+/** The rows of its own column that a formula sums up or counts. */
+export function findSummed(formula: string, column: number) {
+  const range = ownReferences(formula).find(
+    ({ first, last, isRange }) => isRange && first.column <= column && column <= last.column,
+  );
+  if (!range) return undefined;
+  const { first, last } = range;
+  const isRunning = first.isRowFixed && !last.isRowFixed;
+  return { first: first.row, last: last.row, isFixed: last.isRowFixed, isRunning };
+}
+
+/** The cells of a sheet by their places, as they were before rows come or go. */
+export class SheetCells {
+  readonly name: string;
+  readonly rows: ReadonlyMap<number, Element>;
+  readonly #cells = new Map<number, Map<number, Element>>();
+  readonly #formulas = new Map<Element, string>();
+  readonly #strings: readonly string[];
+
+  constructor(name: string, sheet: Document, strings: readonly string[]) {
+    this.name = name;
+    this.#strings = strings;
+    this.rows = new Map(xmlElements(sheet, 'row').map((row) => [rowNumber(row), row]));
+    const firsts = new Map<string | null, [text: string, row: number, column: number]>();
+    for (const [number, row] of this.rows) {
+      const cells = new Map<number, Element>();
+      this.#cells.set(number, cells);
+      for (const cell of childElements(row, 'c')) {
+        const [, column] = parseCellRef(cell.getAttribute('r') ?? '');
+        cells.set(column, cell);
+        const [formula] = childElements(cell, 'f');
+        if (!formula) continue;
+        const text = formula.textContent ?? '';
+        // Only the first of the cells that were filled with a formula spells it out.
+        const id = formula.getAttribute('t') === 'shared' && formula.getAttribute('si');
+        if (id && text) firsts.set(id, [text, number, column]);
+        const [first, top, left] = (id && firsts.get(id)) || [text, number, column];
+        this.#formulas.set(cell, text || movedFormula(first, number - top, column - left));
+      }
+    }
+  }
+
+  /** As each cell would spell them out. */
+  get formulas(): ReadonlyMap<Element, string> {
+    return this.#formulas;
+  }
+
+  in(row: number): ReadonlyMap<number, Element> {
+    return this.#cells.get(row) ?? new Map<number, Element>();
+  }
+
+  /** Empty where there is none. */
+  formula(row: number, column: number): string {
+    const cell = this.in(row).get(column);
+    return (cell && this.#formulas.get(cell)) ?? '';
+  }
+
+  text(row: number, column: number): string {
+    const cell = this.in(row).get(column);
+    if (!cell) return '';
+    const isShared = cell.getAttribute('t') === 's';
+    return isShared ? (this.#strings[Number(cell.textContent)] ?? '') : xmlText(cell);
+  }
+
+  /** Whether a cell has the formula of the one above it, filled down. */
+  goesOn(row: number, column: number): boolean {
+    const [own, above] = [this.formula(row, column), this.formula(row - 1, column)];
+    return own !== '' && above !== '' && movedFormula(above, 1, 0) === own;
+  }
+
+  /** Which columns of a row hold a text, and which a number, a date or a formula. */
+  kinds(row: number): ReadonlyMap<number, 'text' | 'number'> {
+    const filled = Array.from(this.in(row)).filter(([, cell]) => childElements(cell).length > 0);
+    return new Map(
+      filled.map(([column, cell]) => {
+        const isText = /^(?:s|inlineStr)$/.test(cell.getAttribute('t') ?? '');
+        return [column, isText ? 'text' : 'number'];
+      }),
+    );
+  }
+
+  /** Whether a row sums up those above it, or says so. */
+  isTotal(row: number): boolean {
+    return Array.from(this.in(row).keys()).some((column) => {
+      const summed = findSummed(this.formula(row, column), column);
+      // Those that fill a column may read all above them, such as the next number.
+      const isFilled = this.goesOn(row, column) || this.goesOn(row + 1, column);
+      return (
+        SUMMARY.test(this.text(row, column)) ||
+        (summed?.last === row - 1 && (summed.isFixed || !isFilled))
+      );
+    });
+  }
+
+  /** Which part of the cells that both rows have looks different; none if they have none together. */
+  difference(one: number, other: number): number | undefined {
+    const differ = Array.from(this.in(one)).flatMap(([column, cell]) => {
+      const same = this.in(other).get(column);
+      return same ? [styleOf(cell) !== styleOf(same)] : [];
+    });
+    return differ.length > 0 ? differ.filter(Boolean).length / differ.length : undefined;
+  }
+}

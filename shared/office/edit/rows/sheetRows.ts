@@ -1,0 +1,54 @@
+/** Takes rows out of a sheet, or puts new ones in that look like their list. */
+import type { Element } from '@xmldom/xmldom';
+import { LAST_ROW } from '../../cells/cellRefs.ts';
+import { childElements } from '../../xmlParts.ts';
+import { styleOf } from '../cellStyles.ts';
+import { createLike } from '../xmlWriting.ts';
+import type { ListPlace } from './newRows.ts';
+import type { RowChange } from './rowChange.ts';
+import { rowNumber, type SheetCells } from './sheetCells.ts';
+
+function setNumber(row: Element, number: number): void {
+  row.setAttribute('r', String(number));
+  for (const cell of childElements(row, 'c')) {
+    cell.setAttribute('r', cell.getAttribute('r')!.replace(/\d+/, String(number)));
+  }
+}
+
+/** An empty row with the height and the looks of another. */
+function createRow(model: Element, number: number): Element {
+  const row = model.cloneNode(false) as Element;
+  for (const name of ['hidden', 'collapsed']) row.removeAttribute(name);
+  for (const cell of childElements(model, 'c')) {
+    if (styleOf(cell) === '0') continue;
+    const empty = createLike(cell, 'c');
+    empty.setAttribute('r', cell.getAttribute('r')!);
+    empty.setAttribute('s', styleOf(cell));
+    row.appendChild(empty);
+  }
+  setNumber(row, number);
+  return row;
+}
+
+export function moveRows(cells: SheetCells, change: RowChange, place?: ListPlace): void {
+  const rows = Array.from(cells.rows.values());
+  const [{ first, last }] = change.blocks as [{ first: number; last: number }];
+  const bottom = Math.max(first - 1, ...rows.slice(-1).map(rowNumber));
+  if (change.isInsertion && bottom + last - first >= LAST_ROW) {
+    throw new Error('No row can come there: the sheet is full.');
+  }
+  const [top] = rows;
+  if (!top) return;
+  const next = rows.find((row) => rowNumber(row) >= first) ?? null;
+  const sheetData = top.parentNode!;
+  const added: Element[] = [];
+  for (let row = first; place && row <= last; row++) {
+    const model = cells.rows.get(place.modelOf(row));
+    if (model) added.push(createRow(model, row));
+  }
+  for (const row of rows) {
+    if (change.isGone(rowNumber(row))) sheetData.removeChild(row);
+    else if (rowNumber(row) >= first) setNumber(row, change.after(rowNumber(row)));
+  }
+  for (const row of added) sheetData.insertBefore(row, next);
+}
