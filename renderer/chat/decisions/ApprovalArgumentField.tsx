@@ -8,7 +8,7 @@ import {
   showHiddenInText,
   withoutHiddenInText,
 } from '../../../shared/hiddenCharacters.ts';
-import { describePdfParts, PDF_PARTS } from './pdfParts.ts';
+import { describeOfficeArgument } from './officeArguments.ts';
 
 const COMMAND = '当前命令';
 const CODE = '代码';
@@ -45,7 +45,7 @@ const ownLabels: ReadonlyMap<string, string> = new Map([
   ['below', '插入位置'],
   ['rows', '行'],
   ['replacements', '替换'],
-  [PDF_PARTS, PAGES],
+  ['parts', PAGES],
   ['copy_slide', '先复制第几页'],
   ['script', '脚本'],
   ['code', CODE],
@@ -97,16 +97,6 @@ const proseFields = new Set(
   ).split(' '),
 );
 
-/** New rows of a sheet and their place, as people would say it. */
-function spellOutRows(field: string, value: unknown): unknown {
-  if (field === 'below') return value === 0 ? '第 1 行上方' : `第 ${String(value)} 行下方`;
-  if (field !== 'rows' || !Array.isArray(value)) return value;
-  const lines = value.map((row) =>
-    Array.isArray(row) ? row.map((cell) => cell ?? '').join(' | ') : row,
-  );
-  return lines.join('\n');
-}
-
 interface ApprovalArgumentFieldProps {
   /** The name of the argument. */
   field: string;
@@ -149,13 +139,8 @@ export function ApprovalArgumentField({
   const whole =
     isFolder && value === '.'
       ? '当前工作目录'
-      : (!isForeign && field === PDF_PARTS && describePdfParts(value)) ||
-        redactToolValue(
-          field,
-          isForeign ? value : spellOutRows(field, value),
-          (text) => text,
-          isHidden,
-        );
+      : ((isForeign ? undefined : describeOfficeArgument(field, value)) ??
+        redactToolValue(field, value, (text) => text, isHidden));
   const isProse = proseFields.has(field);
   const [isExpanded, setIsExpanded] = useState(isForeign || !isProse);
   const text = isProse

@@ -79,6 +79,18 @@ test.each<[string, object, title: string, shown: string]>([
     '插入位置：第 6 行下方行：打车 |  | 58.5',
   ],
   [
+    'computercontroller__replace_text',
+    {
+      path: 'a.docx',
+      replacements: [
+        { before: '• 甲', after: '• 甲\n• 乙' },
+        { before: '丙', after: '', replace_all: true },
+      ],
+    },
+    '编辑文件',
+    '替换：原文：• 甲\n改为：• 甲\n• 乙\n所有原文：丙\n删除',
+  ],
+  [
     'computercontroller__remove_rows',
     { path: 'a.xlsx', rows: '5-7, 12' },
     '删除表格中的行',
