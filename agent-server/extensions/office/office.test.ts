@@ -126,7 +126,11 @@ test.each([
     { path: 'a.docx', markdown: '![](https://example.org/a.png)' },
     'Save the picture first',
   ],
-  ['create_document', { path: 'a.docx', markdown: '![](none.png)' }, 'There is no picture at'],
+  [
+    'create_document',
+    { path: 'a.docx', markdown: '![](none.png)' },
+    'There is no file at none.png',
+  ],
   ['create_document', { path: 'a.docx', markdown: '![](b.pdf)' }, 'not a PNG or JPEG'],
   [
     'create_presentation',

@@ -1,9 +1,5 @@
 import { fileURLToPath } from 'node:url';
-import { isMissing } from '../../config/changeFile.ts';
-import { resolvePath } from '../developer/places.ts';
-import { readBytes } from '../developer/readBytes.ts';
-
-const ALL_PICTURES_BYTES = 100_000_000;
+import { readSources } from './officeFiles.ts';
 
 /** The file that a picture's address means. In Markdown a blank is often written as %20. */
 export function picturePath(address: string): string {
@@ -16,20 +12,11 @@ export function picturePath(address: string): string {
   return address.replaceAll('%20', ' ');
 }
 
+/** By their addresses. */
 export async function readPictures(
   addresses: readonly string[],
   workingDir: string,
 ): Promise<Map<string, Uint8Array>> {
-  const pictures = new Map<string, Uint8Array>();
-  let size = 0;
-  for (const address of new Set(addresses)) {
-    const file = resolvePath(picturePath(address), workingDir);
-    const bytes = await readBytes(file).catch((cause: unknown) => {
-      throw isMissing(cause) ? new Error(`There is no picture at ${file}.`, { cause }) : cause;
-    });
-    size += bytes.length;
-    if (size > ALL_PICTURES_BYTES) throw new Error('The pictures have over 100 MB together.');
-    pictures.set(address, bytes);
-  }
-  return pictures;
+  const files = await readSources(addresses.map(picturePath), workingDir);
+  return new Map(addresses.map((address) => [address, files.get(picturePath(address))!]));
 }
