@@ -11,8 +11,8 @@ const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/
 /** Without the slash: two stars beside one belong to a pattern of file names. */
 const MARK = /(?![/\\])[\p{P}\p{S}]/u;
 
-/** In a product of numbers, or a name of Python as in `__init__.py`, the marks are no marks. */
-const PLAIN_MARKS = /\d\*+(?=\d)|__[a-z]+__/g;
+/** In a product, in a name of Python as in `__init__.py` and in a blank to fill in, marks are none. */
+const PLAIN_MARKS = /\d\*+(?=\d)|__[a-z]+__|_{3,}/g;
 
 /** Bold that the usual rule misses for want of a blank between its punctuation and the word beside. */
 function isBoldWithoutBlanks(text: string, before: string, after: string): boolean {
