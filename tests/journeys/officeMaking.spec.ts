@@ -152,6 +152,14 @@ test('a timesheet, an invoice and a list that grows count right', async () => {
     const change = { path: '销售.xlsx', cells: sale };
     await ask('加上今天的 1,280 元', 'computercontroller__set_cells', change, '允许编辑');
     await expect(cells().filter({ hasText: /^(3280|4280)$/ })).toHaveText(['3280', '4280']);
+
+    const list = { path: '销售.xlsx', sheet: '明细' };
+    const next = { ...list, below: 4, rows: [['2026-12-29', 720]] };
+    await ask('今天又卖了 720 元', 'computercontroller__insert_rows', next, '允许编辑');
+    await expect(cells().filter({ hasText: /^(4000|5000)$/ })).toHaveText(['4000', '5000']);
+    const returned = { ...list, rows: '3' };
+    await ask('十二月三日那笔退了，删掉', 'computercontroller__remove_rows', returned, '允许编辑');
+    await expect(cells().filter({ hasText: /^(2000|3000)$/ })).toHaveText(['2000', '3000']);
   } finally {
     await chat.stop();
   }

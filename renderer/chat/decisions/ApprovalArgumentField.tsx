@@ -46,7 +46,7 @@ const ownLabels: ReadonlyMap<string, string> = new Map([
   ['rows', '行'],
   ['replacements', '替换'],
   ['parts', PAGES],
-  ['copy_slide', '先复制第几页'],
+  ['copy_slide', '复制幻灯片'],
   ['script', '脚本'],
   ['code', CODE],
   ['function', CODE],

@@ -81,14 +81,15 @@ test.each<[string, object, title: string, shown: string]>([
   [
     'computercontroller__replace_text',
     {
-      path: 'a.docx',
+      path: 'a.pptx',
+      copy_slide: 2,
       replacements: [
         { before: '• 甲', after: '• 甲\n• 乙' },
         { before: '丙', after: '', replace_all: true },
       ],
     },
     '编辑文件',
-    '替换：原文：• 甲\n改为：• 甲\n• 乙\n所有原文：丙\n删除',
+    '复制幻灯片：第 2 页，只修改副本替换：原文：• 甲\n改为：• 甲\n• 乙\n所有原文：丙\n删除',
   ],
   [
     'computercontroller__remove_rows',

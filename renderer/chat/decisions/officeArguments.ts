@@ -21,6 +21,7 @@ const descriptions = {
   rows: rows.transform((lines) =>
     lines.map((cells) => cells.map((cell) => cell ?? '').join(' | ')),
   ),
+  copy_slide: z.int().transform((slide) => [`第 ${slide} 页，只修改副本`]),
   replacements: replacements.transform((list) =>
     list.flatMap(({ before, after, replace_all }) => [
       `${replace_all ? '所有' : ''}原文：${before}`,
