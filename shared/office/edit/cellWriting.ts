@@ -1,26 +1,28 @@
-import type { Element } from '@xmldom/xmldom';
+import { Element, type Node } from '@xmldom/xmldom';
 import { columnLetters, parseCellRef } from '../cells/cellRefs.ts';
 import { childElements } from '../xmlParts.ts';
 import { styleOf } from './cellStyles.ts';
 import { createLike, preserveSpace } from './xmlWriting.ts';
 
-/** The child numbered `number`; a missing one is made in its place among the others. */
+/** The child numbered `number`, at or behind `from`; a missing one is made in its place among the others. */
 function findOrInsert(
   parent: Element,
   localName: string,
   reference: string,
   numberOf: (reference: string) => number,
+  from: Node | null = parent.firstChild,
 ): [child: Element, isNew: boolean] {
   const wanted = numberOf(reference);
-  const children = childElements(parent);
-  const numbers = children.map((child) =>
-    child.localName === localName ? numberOf(child.getAttribute('r') ?? '') : Infinity,
-  );
-  const known = children[numbers.indexOf(wanted)];
-  if (known) return [known, false];
+  const numberAt = (node: Node) => {
+    if (!(node instanceof Element)) return 0;
+    return node.localName === localName ? numberOf(node.getAttribute('r') ?? '') : Infinity;
+  };
+  let next = from;
+  while (next && numberAt(next) < wanted) next = next.nextSibling;
+  if (next && numberAt(next) === wanted) return [next as Element, false];
   const child = createLike(parent, localName);
   child.setAttribute('r', reference);
-  parent.insertBefore(child, children[numbers.findIndex((number) => number > wanted)] ?? null);
+  parent.insertBefore(child, next);
   return [child, true];
 }
 
@@ -42,9 +44,15 @@ function findInheritedStyle(sheetData: Element, row: Element, column: number): s
   return hasOwnStyle ? row.getAttribute('s') : findColumnStyle(sheetData, column);
 }
 
-export function findOrCreateCell(sheetData: Element, reference: string): [Element, isNew: boolean] {
+/** A search for many cells is fast when each goes on from the last one, `before`, in its row or above. */
+export function findOrCreateCell(
+  sheetData: Element,
+  reference: string,
+  before?: Element,
+): [Element, isNew: boolean] {
   const [rowNumber, column] = parseCellRef(reference);
-  const [row] = findOrInsert(sheetData, 'row', String(rowNumber), Number);
+  const from = before?.parentNode ?? undefined;
+  const [row] = findOrInsert(sheetData, 'row', String(rowNumber), Number, from);
   const [cell, isNew] = findOrInsert(row, 'c', reference, (own) => parseCellRef(own)[1]);
   if (isNew) {
     row.removeAttribute('spans');

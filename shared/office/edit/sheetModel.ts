@@ -131,11 +131,13 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
     .map(([id, text]) => [id.slice(prefix.length), text] as const);
   /** New formulas whose results their cells may show as something else. */
   const unsure = new Set<Element>();
+  let last: Element | undefined;
   // From the top, since a cell may take the format of the one above.
   for (const [reference, text] of own.sort(byRow)) {
     const refusal = new Error(`无法保存单元格 ${reference}`);
     if (lockedCells.has(reference) || !fitsSheet(reference, text)) throw refusal;
-    const [cell, isNew] = findOrCreateCell(sheetData, reference);
+    const [cell, isNew] = findOrCreateCell(sheetData, reference, last);
+    last = cell;
     if (readCell(cell, workbook).locked) {
       throw childElements(cell, 'f').length > 0 ? new Error('公式单元格只读。') : refusal;
     }
