@@ -121,6 +121,41 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['In | Balance', '5 | =B4+A3', '6 | =B5+A4', '7 | =B6+A5', '8 | =A6'],
   ],
   [
+    'below weights, the first entry takes after the others',
+    ['Test', '3 | =A2', '5 | =A3*A$2', '6 | =A4*A$2', '=MAX(A3:A4)'],
+    2,
+    ['7'],
+    ['3 | =A2', '7 | =A3*A$2', '5 | =A4*A$2', '6 | =A5*A$2', '=MAX(A3:A5)'],
+  ],
+  [
+    'below an empty row begins the next part of a list',
+    ['Tea | 5 | =B1*2', '', 'Pen | 6 | =B3*2', 'Ink | 7 | =B4*2', 'All |  | =SUM(C1:C4)'],
+    2,
+    ['Cup | 8'],
+    ['Cup | 8 | =B3*2', 'Pen | 6 | =B4*2', 'Ink | 7 | =B5*2', 'All |  | =SUM(C1:C5)'],
+  ],
+  [
+    'what is taken off one by one, and a difference of two',
+    ['In | 90', 'Rent | 5', 'Food | 6', 'Left | =B1-B2-B3', '=B3-B2'],
+    3,
+    ['Car | 7'],
+    ['Food | 6', 'Car | 7', 'Left | =B1-B2-B3-B4', '=B3-B2'],
+  ],
+  [
+    'what is left of a budget at the end',
+    ['5 | =SUM(A$1:A1) | =90-B1', '6 | =SUM(A$1:A2) | =90-B2', 'Left | =C2'],
+    2,
+    ['7'],
+    ['7 | =SUM(A$1:A3) | =90-B3', 'Left | =C3'],
+  ],
+  [
+    'entries of two rows, of which one has a formula',
+    ['Plan | 5', 'Done | 6 | =B2-B1', 'Plan | 7', 'Done | 8 | =B4-B3'],
+    4,
+    ['Plan | 9', 'Done | 4'],
+    ['Done | 8 | =B4-B3', 'Plan | 9', 'Done | 4 | =B6-B5'],
+  ],
+  [
     'a new group joins the grand total beside the one above',
     ['Rent | 5', 'Sum | =SUM(B1:B1)', 'Food | 6', 'Tea | 7', 'Sum | =SUM(B3:B4)', 'All | =B2+B5'],
     5,
@@ -192,6 +227,12 @@ test.each<[string, string[], rows: string, after: string[]]>([
     ['1 | 5', '=B1 | 8', '=B2 | 9', '=B3 | 25', '=B4 | 27'],
   ],
   [
+    'the rest without one of three costs',
+    ['90', '5', '6', '7', '=A1-A2-A3-A4'],
+    '3',
+    ['90', '5', '7', '=A1-A2-A3'],
+  ],
+  [
     'a group and its part of the grand total',
     ['5', '=SUM(A1:A1)', '6', '=SUM(A3:A3)', '=A2+A4'],
     '3-4',
@@ -204,6 +245,7 @@ test.each<[string, string[], rows: string, after: string[]]>([
 
 test.each<[string, string[], rows: string, error: string]>([
   ['a value that is read alone', ['Rent | 5', 'Food | 6', 'Twice | =B1*2'], '1', 'B3 would lose'],
+  ['one side of a difference', ['5', '6', '=A2-A1'], '1', 'A3 would lose'],
   ['the balance carried over', ['9 | 9', '1 | =B1+A2', '2 | =B2+A3'], '1', 'B2 would lose'],
   ['an entry of the list beside', ['Ann | 5 |  | Bob | 6', 'Cid | 5'], '1', 'D1 seems to belong'],
 ])('%s does not go', async (_, before, rows, error) => {

@@ -31,6 +31,10 @@ export function findHeirs(
   running: readonly RunningColumn[],
 ): Map<string, number> {
   const heirs = new Map<string, number>();
+  const add = (column: number, row: number, before: number, place: number) => {
+    const key = `${column} ${row}`;
+    if (!heirs.has(key) && !isReadAlone(sheets, cells, before, column)) heirs.set(key, place);
+  };
   for (const { column, first, last, start, end, isUpwards } of running) {
     const [row, place, before] = isUpwards ? [first, start, first + 1] : [last, end, last - 1];
     if (start > end) continue;
@@ -40,9 +44,13 @@ export function findHeirs(
       const isSoFar = read.isRange && read.first.isRowFixed !== read.last.isRowFixed;
       return isBeside ? [column, read.first.column] : isSoFar ? [column] : [];
     });
-    for (const own of new Set(goingOn)) {
-      const key = `${own} ${row}`;
-      if (!heirs.has(key) && !isReadAlone(sheets, cells, before, own)) heirs.set(key, place);
+    for (const own of new Set(goingOn)) add(own, row, before, place);
+    // Such as what is left of a budget, beside the total so far.
+    for (const other of goingOn.length > 0 ? running : []) {
+      const isReader = ownReferences(cells.formula(row, other.column)).some(
+        (read) => !read.isRange && read.first.row === row && read.first.column === column,
+      );
+      if (isReader) add(other.column, row, before, place);
     }
   }
   return heirs;

@@ -71,6 +71,23 @@ const isOpening = (cells: SheetCells, row: number) =>
       ),
   );
 
+/** Whether totals and the like read a list that begins right below a row, such as one with weights. */
+function isAboveRead(cells: SheetCells, row: number): boolean {
+  const formulas = Array.from(cells.formulas.values()).filter((formula) => formula.includes(':'));
+  // Thousands of formulas take long to read.
+  if (!formulas.some((formula) => formula.includes(`${row + 1}:`))) return false;
+  const ranges = formulas.flatMap(ownReferences).filter(({ first, last }) => first.row < last.row);
+  const isRead = ranges.some(({ first, last }) => first.row <= row && row <= last.row);
+  return !isRead && ranges.some(({ first }) => first.row === row + 1);
+}
+
+/** Whether an empty row parts an entry from what stands above it. */
+const isGap = (cells: SheetCells, row: number) =>
+  cells.kinds(row).size === 0 &&
+  cells.kinds(row + 1).size > 0 &&
+  !cells.isTotal(row + 1) &&
+  !isHeading(cells, row + 1);
+
 /** Whether a new row sums up the list above it. Without any number it can't. */
 const isTotal = (row: readonly NewCell[], below: number) =>
   row.some(({ column, text }) => findSummed(text, column)?.last === below) ||
@@ -89,10 +106,13 @@ function findColumns(cells: SheetCells, row: number, given: readonly NewCell[]):
   return own;
 }
 
-/** Every second row may have another colour. */
+/** Every second row may have another colour, or other formulas. */
 const isStriped = (cells: SheetCells, last: number) =>
-  (cells.difference(last, last - 1) ?? 0) > 0.5 &&
-  [last, last - 1].every((row) => cells.difference(row, row - 2) === 0);
+  [last, last - 1].some((row) =>
+    Array.from(cells.in(row).keys()).some((column) => cells.takesTurns(row, column)),
+  ) ||
+  ((cells.difference(last, last - 1) ?? 0) > 0.5 &&
+    [last, last - 1].every((row) => cells.difference(row, row - 2) === 0));
 
 /** For a new group with its subtotal, the rows of the one above that look like its own. */
 function findGroupAbove(cells: SheetCells, below: number, subtotals: ListPlace['subtotals']) {
@@ -114,7 +134,9 @@ export function findListPlace(cells: SheetCells, { below, count, given }: NewRow
     return isSubtotal ? [{ ...cell, first: summed.first }] : [];
   });
   const inGroup = findGroupAbove(cells, below, subtotals);
-  const isBelow = !inGroup && (isHeading(cells, below) || isOpening(cells, below) || below === 0);
+  const isBelow =
+    !inGroup &&
+    (below === 0 || [isHeading, isOpening, isGap, isAboveRead].some((test) => test(cells, below)));
   const model = isBelow ? below + 1 : below;
   const rows = Map.groupBy(given, ({ row }) => row);
   for (const { row } of subtotals) rows.set(row, []);

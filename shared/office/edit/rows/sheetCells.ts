@@ -86,6 +86,13 @@ export class SheetCells {
     return own !== '' && above !== '' && movedFormula(above, 1, 0) === own;
   }
 
+  /** Whether only every second cell of a column has its formula, since each entry fills two rows. */
+  takesTurns(row: number, column: number): boolean {
+    const [own, before] = [this.formula(row, column), this.formula(row - 2, column)];
+    const isAlone = !this.kinds(row - 1).has(column);
+    return own !== '' && before !== '' && isAlone && movedFormula(before, 2, 0) === own;
+  }
+
   /** Which columns of a row hold a text, and which a number, a date or a formula. */
   kinds(row: number): ReadonlyMap<number, 'text' | 'number'> {
     const filled = Array.from(this.in(row)).filter(([, cell]) => childElements(cell).length > 0);

@@ -1,4 +1,4 @@
-/** Sums that name each of their cells, such as `B8+B12` or `SUM(B8,B12)`. */
+/** Sums that name each of their cells, such as `B8+B12`, `SUM(B8,B12)` or `B5-B6-B7`. */
 import { findReferences } from '../../formulas/formulaSyntax.ts';
 import type { ListPlace } from './newRows.ts';
 import type { RowBlock } from './rowChange.ts';
@@ -7,36 +7,44 @@ import type { RowBlock } from './rowChange.ts';
 export const GONE = '#REF!';
 
 const CELL = String.raw`(?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]+\$?\d+`;
-const SUM = new RegExp(`^(?:${CELL}(?:\\+${CELL})+|SUM\\(${CELL}(?:,${CELL})*\\))$`, 'iu');
+const SUM = new RegExp(`^(?:${CELL}(?:[-+]${CELL})+|SUM\\(${CELL}(?:,${CELL})*\\))$`, 'iu');
 
 /** Does without what is gone. */
 export function withoutGone(formula: string): string {
   const sum = /\bSUM\(([^()]*)\)/gi;
   const plain = formula.replace(/'[^'+,()]*'/g, '').replace(sum, '$1');
-  if (/[-*/^&=<>"'(]|(?:^|[+,])[\d.]/.test(plain)) return formula;
+  // `B9-B2` is a difference, and no sum of what costs leave.
+  const isDifference = plain.split('-').length === 2;
+  if (isDifference || /[*/^&=<>"'(]|(?:^|[-+,])[\d.]/.test(plain)) return formula;
   const isKept = (part: string) => !part.endsWith(GONE);
   const shorter = formula.replace(sum, (_, parts: string) => {
     const kept = parts.split(',').filter(isKept);
     return kept.length > 0 ? `SUM(${kept.join(',')})` : GONE;
   });
-  return shorter.split('+').filter(isKept).join('+') || formula;
+  const terms = shorter.match(/[-+]?(?:'[^']*'|[^-+'])+/g) ?? [];
+  const kept = terms.filter(isKept).join('').replace(/^\+/, '');
+  return kept && !kept.startsWith('-') ? kept : formula;
 }
 
-/** The new rows that belong into a sum of cells in these rows. */
+/** The new rows that belong into a sum of cells beside those in the rows `alike`. */
 function findTerms(
   { cells, side, subtotals }: ListPlace,
   { first, last }: RowBlock,
   column: number,
+  alike: readonly number[],
   named: readonly number[],
 ): number[] {
   const own = subtotals.filter((subtotal) => subtotal.column === column);
   if (subtotals.length > 0) return own.map(({ row }) => row);
   const added = Array.from({ length: last - first + 1 }, (_, index) => first + index);
-  const [top, bottom] = [Math.min(...named, first), Math.max(...named, last)];
+  const [top, bottom] = [Math.min(...alike, first), Math.max(...alike, last)];
   // A part of the list, such as net and tax, gets no more to it.
   const isPart =
-    side === 'above' && bottom === last && cells.kinds(top - 1).get(column) === 'number';
-  return bottom - top + 1 === named.length + added.length && !isPart ? added : [];
+    side === 'above' &&
+    bottom === last &&
+    cells.kinds(top - 1).get(column) === 'number' &&
+    !named.includes(top - 1);
+  return bottom - top + 1 === alike.length + added.length && !isPart ? added : [];
 }
 
 /** Counts what is new beside one of its cells. The formula stands on the sheet `home`. */
@@ -47,24 +55,29 @@ export function withNewTerms(
   place: ListPlace | undefined,
 ): string {
   if (!place?.isCounted || !SUM.test(formula)) return formula;
-  const named = findReferences(formula);
-  const { column } = named[0]!.first;
+  const read = findReferences(formula);
+  const { column } = read[0]!.first;
   if (
-    named.some(({ sheet = home, first }) => sheet !== place.cells.name || first.column !== column)
+    read.some(({ sheet = home, first }) => sheet !== place.cells.name || first.column !== column)
   ) {
     return formula;
   }
-  const terms = findTerms(
-    place,
-    rows,
-    column,
-    named.map(({ first }) => first.row),
-  );
   const beside = place.side === 'above' ? rows.first - 1 : rows.last + 1;
-  return formula.replace(new RegExp(`${CELL}(?!\\d)`, 'giu'), (cell) => {
-    if (Number(/\d+$/.exec(cell)) !== beside) return cell;
-    const added = terms.map((row) => cell.replace(/\d+$/, String(row)));
-    const all = place.side === 'above' ? [cell, ...added] : [...added, cell];
-    return all.join(formula.includes('+') ? '+' : ',');
+  const term = new RegExp(`(^|[-+(,])(${CELL})(?!\\d)`, 'giu');
+  const terms = Array.from(formula.matchAll(term), ([, sign, cell]) => ({
+    isLess: sign === '-',
+    row: Number(/\d+$/.exec(cell!)),
+  }));
+  const named = terms.map(({ row }) => row);
+  return formula.replace(term, (all: string, sign: string, cell: string) => {
+    if (Number(/\d+$/.exec(cell)) !== beside) return all;
+    const alike = terms.filter(({ isLess }) => isLess === (sign === '-')).map(({ row }) => row);
+    // Of `B2-B3` nobody knows which of both the new rows are like.
+    if (alike.length === 1 && named.length > 1) return all;
+    const added = findTerms(place, rows, column, alike, named).map((row) =>
+      cell.replace(/\d+$/, String(row)),
+    );
+    const joint = /^SUM/i.test(formula) ? ',' : sign || '+';
+    return sign + (place.side === 'above' ? [cell, ...added] : [...added, cell]).join(joint);
   });
 }
