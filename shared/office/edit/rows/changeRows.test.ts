@@ -65,6 +65,27 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['Car | 7', 'Rent | 5', 'Food | 6', 'Total | =SUM(B2:B4)'],
   ],
   [
+    'years may head columns, too',
+    ['Item | 2025 | 2026 | Both', 'Rent | 5 | 6 | =B2+C2', 'Food | 7 | 8 | =B3+C3'],
+    1,
+    ['Car | 9 | 10'],
+    ['Car | 9 | 10 | =B2+C2', 'Rent | 5 | 6 | =B3+C3', 'Food | 7 | 8 | =B4+C4'],
+  ],
+  [
+    'a count of names may stand in another column',
+    ['Name | Town', 'Ann | Kiel', 'Members | =COUNTA(A2:A2)'],
+    2,
+    ['Bob | Ulm'],
+    ['Ann | Kiel', 'Bob | Ulm', 'Members | =COUNTA(A2:A3)'],
+  ],
+  [
+    'a number below names is no entry',
+    ['Km | Who | Twice', '5 | Ann | =A2*2', '6 | Bob | =A3*2', 'Price | 7'],
+    3,
+    ['8 | Cid'],
+    ['6 | Bob | =A3*2', '8 | Cid | =A4*2', 'Price | 7'],
+  ],
+  [
     'a sum above its items counts a new first one',
     ['All | =SUM(B2:B3)', 'Rent | 5', 'Food | 6'],
     1,

@@ -1,6 +1,7 @@
 /** What new rows are to the list that they are put into. */
 import { SUMMARY } from '../../cells/totalLabels.ts';
-import { findSummed, isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
+import { beginsBelow } from './listBeginnings.ts';
+import { findSummed, type SheetCells } from './sheetCells.ts';
 
 /** What will stand in a cell, as a person would type it. */
 export interface NewCell {
@@ -31,62 +32,6 @@ export interface ListPlace {
   /** Whether its formulas go on in them. */
   readonly goesOn: boolean;
 }
-
-/** Whether the row above new ones is the heading of their list, or the total of another. */
-function isHeading(cells: SheetCells, row: number): boolean {
-  const [own, next] = [cells.kinds(row), cells.kinds(row + 1)];
-  const before = cells.kinds(row - 1).size;
-  const holdsNumber = [...own.values()].includes('number');
-  if (own.size === 0) return false;
-  const sumsUpNext = (column: number) =>
-    findSummed(cells.formula(row, column), column)?.first === row + 1;
-  if ([...own.keys()].some((column) => sumsUpNext(column) && !cells.goesOn(row + 1, column))) {
-    return true;
-  }
-  // A list that has only its heading yet.
-  if (next.size === 0) return !holdsNumber && before <= 1 && before < own.size;
-  if (cells.isTotal(row + 1)) return false;
-  // The name of a group stands alone above its first entry.
-  if (!holdsNumber && [...next.values()].includes('number')) return true;
-  const overNumbers = [...own.keys()].filter((column) => next.get(column) === 'number');
-  const numbers = overNumbers.filter((column) => own.get(column) === 'number').length;
-  // The heading of a column may be called total, too.
-  if (cells.isTotal(row) && holdsNumber) return numbers > 0;
-  const standsOut =
-    cells.difference(row, row + 1) !== 0 &&
-    cells.difference(row - 1, row) !== 0 &&
-    cells.difference(row + 1, row + 2) === 0;
-  return overNumbers.length > 2 * numbers || (standsOut && (numbers === 0 || before <= 1));
-}
-
-/** Whether a row is what a list begins with, such as a balance carried over. */
-const isOpening = (cells: SheetCells, row: number) =>
-  Array.from(cells.in(row).keys()).some(
-    (column) =>
-      cells.goesOn(row + 2, column) &&
-      !cells.goesOn(row + 1, column) &&
-      !isOfRow(cells.formula(row, column), row) &&
-      ownReferences(cells.formula(row + 1, column)).some(
-        ({ first }) => first.column === column && first.row === row,
-      ),
-  );
-
-/** Whether totals and the like read a list that begins right below a row, such as one with weights. */
-function isAboveRead(cells: SheetCells, row: number): boolean {
-  const formulas = Array.from(cells.formulas.values()).filter((formula) => formula.includes(':'));
-  // Thousands of formulas take long to read.
-  if (!formulas.some((formula) => formula.includes(`${row + 1}:`))) return false;
-  const ranges = formulas.flatMap(ownReferences).filter(({ first, last }) => first.row < last.row);
-  const isRead = ranges.some(({ first, last }) => first.row <= row && row <= last.row);
-  return !isRead && ranges.some(({ first }) => first.row === row + 1);
-}
-
-/** Whether an empty row parts an entry from what stands above it. */
-const isGap = (cells: SheetCells, row: number) =>
-  cells.kinds(row).size === 0 &&
-  cells.kinds(row + 1).size > 0 &&
-  !cells.isTotal(row + 1) &&
-  !isHeading(cells, row + 1);
 
 /** Whether a new row sums up the list above it. Without any number it can't. */
 const isTotal = (row: readonly NewCell[], below: number) =>
@@ -134,9 +79,7 @@ export function findListPlace(cells: SheetCells, { below, count, given }: NewRow
     return isSubtotal ? [{ ...cell, first: summed.first }] : [];
   });
   const inGroup = findGroupAbove(cells, below, subtotals);
-  const isBelow =
-    !inGroup &&
-    (below === 0 || [isHeading, isOpening, isGap, isAboveRead].some((test) => test(cells, below)));
+  const isBelow = !inGroup && beginsBelow(cells, below);
   const model = isBelow ? below + 1 : below;
   const rows = Map.groupBy(given, ({ row }) => row);
   for (const { row } of subtotals) rows.set(row, []);

@@ -107,13 +107,16 @@ export class SheetCells {
   /** Whether a row sums up those above it, or says so. */
   isTotal(row: number): boolean {
     return Array.from(this.in(row).keys()).some((column) => {
-      const summed = findSummed(this.formula(row, column), column);
+      const aboveIt = ownReferences(this.formula(row, column)).filter(
+        ({ isRange, last }) => isRange && last.row === row - 1,
+      );
       // Those that fill a column may read all above them, such as the next number.
       const isFilled = this.goesOn(row, column) || this.goesOn(row + 1, column);
-      return (
-        SUMMARY.test(this.text(row, column)) ||
-        (summed?.last === row - 1 && (summed.isFixed || !isFilled))
-      );
+      const sumsUp = aboveIt.some(({ first, last }) => {
+        const isOwn = first.column <= column && column <= last.column;
+        return isOwn ? last.isRowFixed || !isFilled : first.column === last.column && !isFilled;
+      });
+      return sumsUp || SUMMARY.test(this.text(row, column));
     });
   }
 
