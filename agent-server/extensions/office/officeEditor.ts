@@ -71,10 +71,10 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     name: 'set_cells',
     description:
       'Set cells of an Excel workbook, keeping all formatting. A value is a number, text, a ' +
-      'formula ("=SUM(B2:B9)") or null to clear. Plain digits become a number, and "2026-03-01" or ' +
-      '"09:30" a date or a time where the cell or the one above shows such; a leading \' or a cell ' +
-      'formatted as text (@) keeps a text. To add to a list, use insert_rows. If one cell fails, ' +
-      'nothing changes.',
+      'formula ("=SUM(B2:B9)") or null to clear. Plain digits become a number, unless those around ' +
+      'are texts, and "2026-03-01" or "09:30" a date or a time where the cell or the one above ' +
+      "shows such; a leading ' or a cell formatted as text (@) keeps a text. To add to a list, use " +
+      'insert_rows. If one cell fails, nothing changes.',
     input: z.object({
       path: pathOf('xlsx'),
       sheet: sheetName,

@@ -229,6 +229,19 @@ test.each([
   expect(looksIn(await zip.file(SHEET)!.async('string'), 'A')).toEqual([...rows, expected]);
 });
 
+test('digits among article numbers stored as texts are a text, but not in place of one', async () => {
+  const text = (cell: string) => `<c r="${cell}" ${inline('100')}`;
+  const before = await sheetFile(
+    `<row r="1">${text('A1')}${text('B1')}${text('C1')}</row>` +
+      `<row r="2">${text('A2')}<c r="B2"><v>7</v></c>${text('C2')}</row><row r="3">${text('C3')}</row>`,
+  );
+  const edits = new Map(['C2', 'A3', 'B3'].map((cell) => [`${SHEET}#${cell}`, '200']));
+  const { zip } = await loadOfficeDocument(before, 'xlsx', edits, true);
+  const after = await zip.file(SHEET)!.async('string');
+  const stored = Array.from(after.matchAll(/<c r="(\w+)"([^>]*)>(?:(?!<\/c>).)*200/g));
+  expect(stored.map(([, cell, kind]) => cell! + kind)).toEqual(['C2', 'A3 t="inlineStr"', 'B3']);
+});
+
 test('a new column looks like the one to its left, but for the number format', async () => {
   const before = await listFile(['heading heading', 'entry amount', 'total total']);
   const typeIn = async (cell: string) =>

@@ -8,6 +8,7 @@ import { numberTyped } from '../cells/amounts.ts';
 import { type CellStyles, styleOf } from './cellStyles.ts';
 import {
   findCellAbove,
+  findCellBelow,
   findOrCreateCell,
   isUntouched,
   listColumns,
@@ -73,6 +74,18 @@ function findDate(cell: Element, text: string, { styles }: WorkbookTables): stri
   if (!style || date === undefined) return undefined;
   cell.setAttribute('s', styles.withFormat(styles.formatIdOf(style), styleOf(cell)));
   return String(date);
+}
+
+const DIGITS = /^\d+$/;
+
+/** Whether digits belong to a column of article numbers and the like, which are stored as texts. */
+function isAmongCodes(cell: Element, workbook: WorkbookTables): boolean {
+  const [above, below] = [findCellAbove(cell), findCellBelow(cell)];
+  const around = [above, above && findCellAbove(above), below, below && findCellBelow(below)];
+  const digits = around
+    .flatMap((one) => (one ? [readCell(one, workbook)] : []))
+    .filter(({ value }) => DIGITS.test(value));
+  return digits.length > 1 && digits.every(({ isText }) => isText);
 }
 
 function writeText(cell: Element, text: string, workbook: WorkbookTables): void {
@@ -142,9 +155,14 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
       throw childElements(cell, 'f').length > 0 ? new Error('公式单元格只读。') : refusal;
     }
     const isBlank = isUntouched(cell);
+    const isCode =
+      workbook.takesFormulas &&
+      DIGITS.test(text) &&
+      !cell.hasChildNodes() &&
+      isAmongCodes(cell, workbook);
     if (isBlank && text) takeLook(cell, text, workbook.styles);
     handOnFormula(cell);
-    writeText(cell, text, workbook);
+    writeText(cell, isCode ? `'${text}` : text, workbook);
     const isFormula = childElements(cell, 'f').length > 0;
     const isPlain = workbook.styles.showsAnyNumber(styleOf(cell));
     if (isFormula && (isPlain || (isBlank && !goesOn(cell)))) unsure.add(cell);
