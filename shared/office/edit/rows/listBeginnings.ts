@@ -6,12 +6,14 @@ type RowKinds = ReturnType<SheetCells['kinds']>;
 const isAlike = (one: RowKinds, other: RowKinds) =>
   one.size === other.size && Array.from(one).every(([column, kind]) => other.get(column) === kind);
 
-/** Whether a row is an entry like the one above it. A heading may fill two rows of texts. */
+/** Whether a row is an entry like those above it. Of texts alone, so may be two rows of headings. */
 function isNextEntry(cells: SheetCells, row: number): boolean {
   const own = cells.kinds(row);
-  if (!isAlike(own, cells.kinds(row - 1))) return false;
-  const holdsNumber = [...own.values()].includes('number');
-  return holdsNumber || (own.size > 1 && isAlike(own, cells.kinds(row - 2)));
+  const before = [row - 1, row - 2];
+  const alike = before.filter((one) => isAlike(own, cells.kinds(one)));
+  if ([...own.values()].includes('number')) return alike[0] === row - 1;
+  const looksAlike = before.some((one) => cells.difference(row, one) === 0);
+  return own.size > 1 && alike.length === 2 && looksAlike;
 }
 
 /** Whether a row sums up those below it, or names the columns that formulas fill there. */
