@@ -24,7 +24,7 @@ export function findSummed(formula: string, column: number) {
   if (!range) return undefined;
   const { first, last } = range;
   const isRunning = first.isRowFixed && !last.isRowFixed;
-  return { first: first.row, last: last.row, isFixed: last.isRowFixed, isRunning };
+  return { first: first.row, last: last.row, isRunning };
 }
 
 /** The cells of a sheet by their places, as they were before rows come or go. */
