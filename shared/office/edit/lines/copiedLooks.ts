@@ -92,24 +92,32 @@ function measureShortLead(text: string, own: string): number {
   return isShort ? lead.length : 0;
 }
 
-/** How much of a text looks like this stretch: up to the same sign. */
-function measureHead(text: string, { text: own }: Stretch, next: Stretch, signs: string): number {
+/** How much of a text looks like the first of these stretches: up to the same sign. */
+function measureHead(text: string, stretches: readonly Stretch[]): number {
+  const [own = '', next] = stretches.map((one) => one.text);
+  if (next === undefined) return 0;
+  const signs = /[.。!！?？]\s*$/.test(stretches.at(-1)!.text) ? SIGNS : SIGNS_OF_LINES;
   const [, inside] = new RegExp(`(${signs}) *$`).exec(own) ?? [];
-  const sign = inside ?? new RegExp(`^ *(${signs})`).exec(next.text)?.[1];
+  const sign = inside ?? new RegExp(`^ *(${signs})`).exec(next)?.[1];
   if (!sign || own.length > LONGEST_HEAD) return measureShortLead(text, own);
   const count = own.split(sign).length - (inside ? 1 : 0);
-  const head = text.split(sign).slice(0, count).join(sign);
-  if (head.length === text.length) return 0;
-  if (!inside) return head.length;
-  const blanks = /^ */.exec(text.slice(head.length + 1))!;
-  return head.length + 1 + blanks[0].length;
+  const words = text.split(sign).slice(0, count).join(sign);
+  if (words.length === text.length) return 0;
+  const { length } = inside ? words + sign : words.trimEnd();
+  // The blank behind it belongs to the one or the other.
+  return own.endsWith(' ') ? length + text.slice(length).search(/[^ ]|$/) : length;
+}
+
+/** Where the first look of an old text ends, and where it would end in a new one. */
+export function findLead(paragraph: Element, text: string): [number, number] | undefined {
+  const stretches = readStretches(paragraph);
+  const length = measureHead(text, stretches);
+  return length > 0 ? [stretches[0]!.text.length, length] : undefined;
 }
 
 function cutText(text: string, stretches: readonly Stretch[]): Piece[] {
-  const line = stretches.map((one) => one.text).join('');
-  const signs = /[.。!！?？]$/.test(line.trim()) ? SIGNS : SIGNS_OF_LINES;
+  const length = measureHead(text, stretches);
   const [first, ...others] = stretches;
-  const length = others[0] ? measureHead(text, first!, others[0], signs) : 0;
   if (length > 0) {
     const head = { text: text.slice(0, length).replaceAll('**', ''), look: first!.look };
     return [head, ...cutText(text.slice(length).replace(/^\*\*(?= )/, ''), others)];

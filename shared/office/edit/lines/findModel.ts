@@ -59,8 +59,8 @@ export function findModel(
         one.distance - other.distance,
     );
   if (wanted.heading > 0) return findHeading(near, wanted);
-  // On a slide a text stays like those of its box, where the others have other places and sizes.
-  const own = near.filter(({ line }) => holder.localName === 'txBody' && line.holder === holder);
+  // A text stays like those of its box, where the others have other places and sizes.
+  const own = near.filter(({ line }) => holder.localName !== 'body' && line.holder === holder);
   const texts = own.length > 0 ? own : near;
   if (wanted.kind) return findItem(near, wanted) ?? own[0]?.line ?? findText(near, wanted);
   return (

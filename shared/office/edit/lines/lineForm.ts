@@ -20,7 +20,7 @@ export const BULLET = '•';
 const NUMBER = String.raw`(?:\d{1,3}(?:\.\d{1,2})*|[一二三四五六七八九十百]+|[ivx]+|[a-z])`;
 const LABEL = new RegExp(
   `^(?:${[
-    '[•◦▪●■□☐☑☒➢✓–—*·-]',
+    '[•‣⁃∙·\u25A0-\u25FF★☆☐☑☒✓-✘✦❏-❒❖➔➢-➤→⇨–—*-]',
     String.raw`(?:图|表|附件|figure|table|article|section|step|appendix) ?\d+[.:]?`,
     `第${NUMBER}[章节条部分]`,
     `[([]?${NUMBER}[).、\\]]`,

@@ -10,8 +10,11 @@ export interface Step {
   readonly wanted?: LineForm;
 }
 
-/** However little two lines have in common, one that was written anew keeps its place and its look. */
-const LEAST = 0.01;
+/**
+ * However little two lines have in common, one that was written anew keeps its place and its look.
+ * A pair of letters that both have by chance counts for less.
+ */
+const LEAST = 0.2;
 
 const lettersOf = ({ text }: LineForm) =>
   Array.from({ length: Math.max(0, text.length - 1) }, (_, at) => text.slice(at, at + 2));
@@ -50,7 +53,10 @@ export function pairLines(old: readonly ShownLine[], wanted: readonly LineForm[]
     const own = lettersOf(line.form);
     return wanted.map((other, at) =>
       isSameKind(line, other)
-        ? LEAST + likeness(own, letters[at]!) + Number(keepsGroup(line, other))
+        ? LEAST +
+          (line.form.kind === other.kind ? LEAST : 0) +
+          likeness(own, letters[at]!) +
+          Number(keepsGroup(line, other))
         : -1,
     );
   });

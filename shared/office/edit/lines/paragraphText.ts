@@ -5,6 +5,7 @@ import { changeText, findOwnTexts } from '../paragraphs.ts';
 import { spreadOverRuns } from '../runTextEdit.ts';
 import { createLike, preserveSpace } from '../xmlWriting.ts';
 import { cutAtBold, makePartBold } from './boldText.ts';
+import { findLead } from './copiedLooks.ts';
 import { isWord } from './settings.ts';
 
 interface Piece {
@@ -55,6 +56,22 @@ function makePiecesBold(paragraph: Element, pieces: readonly string[], start: nu
   }
 }
 
+/** A beginning with a look of its own, such as "Date:", and what follows it change by themselves. */
+function spreadByLead(
+  texts: readonly string[],
+  newText: string,
+  oldEnd: number,
+  newEnd: number,
+): string[] {
+  let length = 0;
+  const count = texts.findIndex((text) => (length += text.length) === oldEnd) + 1;
+  const cuts = [
+    [texts.slice(0, count), newText.slice(0, count && newEnd)],
+    [texts.slice(count), newText.slice(count && newEnd)],
+  ] as const;
+  return cuts.flatMap(([own, text]) => spreadOverRuns(own, text).map((lines) => lines.join('\n')));
+}
+
 /** What is blank at both ends of the old text stays, such as the end of a page. */
 export function rewriteParagraph(paragraph: Element, typed: string): void {
   const parts = cutAtBold(typed.trim().replaceAll('~~', ''));
@@ -64,10 +81,13 @@ export function rewriteParagraph(paragraph: Element, typed: string): void {
   const [start] = /^\s*/.exec(oldText)!;
   const [end] = /\s*$/.exec(oldText.slice(start.length))!;
   const editable = new Set(findOwnTexts(paragraph));
-  const texts = spreadOverRuns(
+  const [oldLead, newLead] = findLead(paragraph, newText) ?? [0, 0];
+  const texts = spreadByLead(
     pieces.map(({ text }) => text),
     start + newText + end,
-  ).map((lines) => lines.join('\n'));
+    oldLead,
+    newLead && start.length + newLead,
+  );
   const isText = (index: number) => index >= 0 && editable.has(pieces[index]?.element as Element);
   for (const [index, piece] of pieces.entries()) {
     const text = texts[index]!;

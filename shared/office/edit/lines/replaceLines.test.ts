@@ -159,6 +159,52 @@ test.each<[string, Change]>([
     },
   ],
   [
+    'lines that are written anew keep their places, and their beginnings keep their looks',
+    {
+      body: [
+        paragraph(run('Members', BOLD)),
+        paragraph(run('New: ', BOLD) + run('eleven')),
+        paragraph(run('Old: ', BOLD) + run('ninety')),
+      ],
+      before: 'Members\nNew: eleven\nOld: ninety',
+      after: 'Youth\nBoys: 24 of them\nGirls: as many',
+      result: [
+        paragraph(run('Youth', BOLD)),
+        paragraph(run('Boys: ', BOLD) + run('24 of them')),
+        paragraph(run('Girls: ', BOLD) + run('as many')),
+      ],
+    },
+  ],
+  [
+    'articles count on, and the sign behind their numbers has its own look',
+    {
+      body: [paragraph(run('Article 4', BOLD) + run(' – Fees'))],
+      before: 'Article 4 – Fees',
+      after: 'Article 4 – Members\nArticle 5 – Fees',
+      result: [
+        paragraph(run('Article 4', BOLD) + run(' – Members')),
+        paragraph(run('Article 5', BOLD) + run(' – Fees')),
+      ],
+    },
+  ],
+  [
+    'a line in a text box looks like those round it',
+    {
+      body: [
+        paragraph(
+          `${run('一')}<w:r><w:pict><w:txbxContent>${paragraph(run('二', BOLD), SMALL)}</w:txbxContent></w:pict></w:r>`,
+        ),
+      ],
+      before: '二',
+      after: '二\n三',
+      result: [
+        paragraph(
+          `${run('一')}<w:r><w:pict><w:txbxContent>${paragraph(run('二', BOLD), SMALL)}${paragraph(run('三', BOLD), SMALL)}</w:txbxContent></w:pict></w:r>`,
+        ),
+      ],
+    },
+  ],
+  [
     'words in an old line become bold',
     {
       body: [paragraph(run('每天三十分钟，不多。'))],

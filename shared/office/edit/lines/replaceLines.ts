@@ -82,7 +82,7 @@ export class LineEditor {
       number && this.#parts.length > 1 ? this.#parts.slice(+number - 1, +number) : this.#parts;
     const before = replacement.before.slice(name.length);
     const after = withShownItems(before, replacement.after.replace(name, ''));
-    const hasRows = before.includes('|') || after.split('\n').some(isRow);
+    const hasRows = /\||<br>/.test(before) || after.split('\n').some(isRow);
     const short = withoutBlankLines(before.split('\n')).join('\n');
     for (const [find, text] of [
       [findExact, before],

@@ -1,9 +1,10 @@
 /** Which text a new one looks like that has neither a heading's signs nor a number or bullet. */
+import type { Element } from '@xmldom/xmldom';
 import { xmlElements } from '../../xmlParts.ts';
 import { isBold } from './copiedLooks.ts';
 import type { Between } from './findSpot.ts';
 import type { LineForm } from './lineForm.ts';
-import { settingIn, spell, valueIn } from './settings.ts';
+import { dropSetting, settingIn, spell, valueIn } from './settings.ts';
 import type { ShownLine } from './shownLines.ts';
 
 /** Further away nobody looks for a model of a text. */
@@ -22,9 +23,16 @@ export const isSentence = ({ text }: LineForm) => text.length > 30 || /[.。!！
 
 const ASIDE = /quote|caption/i;
 
+/** The first text under a table has a space of its own, and is a text like others. */
+function spellClose(settings: Element | undefined): string {
+  const own = settings?.cloneNode(true) as Element | undefined;
+  dropSetting(own, 'spacing');
+  return own?.firstChild ? spell(own) : '';
+}
+
 /** Most text nearby is set like this, and notes are not. */
 function findUsual(texts: readonly Near[]): ShownLine | undefined {
-  const looks = Map.groupBy(texts, ({ line }) => spell(settingIn(line.element, 'pPr')));
+  const looks = Map.groupBy(texts, ({ line }) => spellClose(settingIn(line.element, 'pPr')));
   const weights = Array.from(looks.values(), (some) => {
     const weight = some.reduce(
       (sum, { line, distance }) => sum + line.text.length / (distance + 10),

@@ -4,7 +4,8 @@ import type { ShownLine } from './shownLines.ts';
 
 /** The label of a new line, written like another of its kind: "(3)" becomes "（3）" beside "（2）". */
 function labelLike(label: string, model: string): string {
-  const number = /[\p{L}\p{N}.]*[\p{L}\p{N}]/u;
+  // The "4" of "Article 4.", but all of "第四条".
+  const number = /[\p{L}\p{N}.]*[\p{L}\p{N}](?=[^\p{L}\p{N}]*$)/u;
   const [own] = number.exec(foldWidth(label)) ?? [];
   const place = number.exec(foldWidth(model));
   if (!own || !place) return model;
