@@ -75,7 +75,9 @@ function addParagraph(typed: LineForm, between: Between, { part, lines, lists }:
   const wanted = asItem(typed, above, lines[at + 1]);
   const spot = findSpot(wanted, between, part);
   const model = findModel(lines, between, wanted, holderOf(spot.place));
-  const text = typedText(wanted, model, part.isSlide);
+  const text = typedText(wanted, model, part.isSlide).replace(/^[☑☒]/, (tick) =>
+    typed.label.startsWith(tick) ? tick : '☐',
+  );
   if (part.isSlide && !markedText(spot.place).trim()) {
     fillParagraph(spot.place, text);
     return readLine(part, spot.place);

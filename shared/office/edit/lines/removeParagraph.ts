@@ -68,7 +68,9 @@ export function removeParagraph(paragraph: Element): void {
   if (stays) {
     rewriteParagraph(paragraph, '');
     for (const run of xmlElements(paragraph, 'r')) {
-      const isEmpty = childElements(run).every(({ localName }) => /^(?:rPr|t)$/.test(localName!));
+      const isEmpty = childElements(run).every(
+        ({ localName, textContent }) => localName === 'rPr' || (localName === 't' && !textContent),
+      );
       if (isEmpty) run.parentNode!.removeChild(run);
     }
     return;

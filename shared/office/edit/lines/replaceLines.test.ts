@@ -75,6 +75,7 @@ const TAB = '<w:r><w:tab/></w:r>';
 const cell = (text: string, settings = '') =>
   `<w:tc><w:tcPr>${settings}</w:tcPr>${text ? paragraph(run(text)) : BLANK}</w:tc>`;
 const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`;
+const box = (text: string) => `<w:r><w:pict><w:txbxContent>${text}</w:txbxContent></w:pict></w:r>`;
 const table = (...rows: string[]) => `<w:tbl>${rows.join('')}</w:tbl>`;
 
 const BOLD = '<w:b/>';
@@ -190,18 +191,32 @@ test.each<[string, Change]>([
   [
     'a line in a text box looks like those round it',
     {
-      body: [
-        paragraph(
-          `${run('一')}<w:r><w:pict><w:txbxContent>${paragraph(run('二', BOLD), SMALL)}</w:txbxContent></w:pict></w:r>`,
-        ),
-      ],
+      body: [paragraph(run('一') + box(paragraph(run('二', BOLD), SMALL)))],
       before: '二',
       after: '二\n三',
       result: [
         paragraph(
-          `${run('一')}<w:r><w:pict><w:txbxContent>${paragraph(run('二', BOLD), SMALL)}${paragraph(run('三', BOLD), SMALL)}</w:txbxContent></w:pict></w:r>`,
+          run('一') + box(paragraph(run('二', BOLD), SMALL) + paragraph(run('三', BOLD), SMALL)),
         ),
       ],
+    },
+  ],
+  [
+    'a text box stays when the text beside it goes',
+    {
+      body: [paragraph(run('一') + box(paragraph(run('二')))), paragraph(run('三'))],
+      before: '一\n',
+      after: '',
+      result: [paragraph(box(paragraph(run('二')))), paragraph(run('三'))],
+    },
+  ],
+  [
+    'each box is ticked by itself',
+    {
+      body: [paragraph(run('☒ 一')), paragraph(run('☒ 二'))],
+      before: '☒ 一\n☒ 二',
+      after: '☒ 一\n新\n☐ 二\n☒ 三',
+      result: ['☒ 一', '☐ 新', '☐ 二', '☒ 三'].map((text) => paragraph(run(text))),
     },
   ],
   [

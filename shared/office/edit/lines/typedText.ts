@@ -26,8 +26,9 @@ export function typedText(
   const { label, kind, text } = wanted;
   if (model?.counted) return label ? text : withoutNumber(text, model.form);
   if (!label || (isSlide && kind === BULLET && !model?.form.label)) return text;
-  const isTicked = /^[☑☒]/.test(label);
-  if (kind === model?.form.kind && !isTicked) return labelLike(label, model.form.label) + text;
+  // Each box is ticked or not by itself.
+  const isOwn = /^[☑☒]|^☐ *[☑☒]/.test(label + model?.form.label);
+  if (kind === model?.form.kind && !isOwn) return labelLike(label, model.form.label) + text;
   return (kind === BULLET ? label.replace(/^[*-]/, BULLET) : label) + text;
 }
 
