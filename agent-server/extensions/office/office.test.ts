@@ -265,6 +265,7 @@ test('a document is edited by its lines, all of it or nothing', async () => {
         { before: '张三', after: '张伟' },
         { before: '| 张伟 | 32 |', after: '| 张伟 | 32 |\n| 李四 |  |' },
         { before: '登录页', after: '' },
+        { before: '测试', after: '# 测试' },
         ...more,
       ],
     });
@@ -273,9 +274,9 @@ test('a document is edited by its lines, all of it or nothing', async () => {
     /^!\[注1] stands for a note/,
   );
   expect((await bytesOf('a.docx')).equals(before)).toBe(true);
-  expect(await replace()).toBe('Edited a.docx (4 places)');
+  expect(await replace()).toBe('Edited a.docx (5 places)');
   expect(await read('a.docx')).toBe(
-    '# 周报\n1. 支付\n2. 退款\n| 姓名 | 工时 |\n| 张伟 | 32 |\n| 李四 |  |\n测试',
+    '# 周报\n1. 支付\n2. 退款\n| 姓名 | 工时 |\n| 张伟 | 32 |\n| 李四 |  |\n# 测试',
   );
   expect(await findChangedParts(before, await bytesOf('a.docx'))).toEqual(['word/document.xml']);
 });

@@ -1,7 +1,7 @@
 import { openEditablePackage } from '../../../../shared/office/edit/editablePackage.ts';
 import type { EditField } from '../../../../shared/office/edit/editPage.ts';
 import { cutAtBold } from '../../../../shared/office/edit/lines/boldText.ts';
-import { withoutMarks } from '../../../../shared/office/edit/lines/lineForm.ts';
+import { becomesOther, withoutMarks } from '../../../../shared/office/edit/lines/lineForm.ts';
 import { copySlide, showsChart } from '../../../../shared/office/edit/lines/slideCopy.ts';
 import {
   LineEditor,
@@ -102,11 +102,12 @@ async function replace(editor: DocumentEditor, replacement: Replacement): Promis
   const count = isOneLine ? (await editor.texts()).count(replacement) : 0;
   if (count > 1 && !replacement.replace_all) throw manyPlaces(before, count);
   const plain = before.includes('**') ? after : cutAtBold(after).join('');
-  if (count > 0 && after && after === plain) {
+  const isOther = !after || becomesOther(before, after);
+  if (count > 0 && !isOther && after === plain) {
     withoutMarks(after, before);
     return (await editor.texts()).replace(replacement);
   }
-  const done = (await editor.lines()).replace(replacement, count > 0 && !after);
+  const done = (await editor.lines()).replace(replacement, count > 0 && isOther);
   const rest = count > done ? (await editor.texts()).replace({ ...replacement, after: plain }) : 0;
   if (done + rest > 0) return done + rest;
   throw new Error(

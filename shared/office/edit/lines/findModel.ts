@@ -1,6 +1,6 @@
 /** Whose look a new line takes. */
 import type { Between } from './findSpot.ts';
-import { BULLET, type LineForm } from './lineForm.ts';
+import { BULLET, isTick, type LineForm } from './lineForm.ts';
 import type { ShownLine } from './shownLines.ts';
 import { findGroup, findNext, findText, type Near } from './textModels.ts';
 
@@ -22,8 +22,14 @@ function findHeading(near: readonly Near[], wanted: LineForm): ShownLine {
   );
 }
 
-function findItem(near: readonly Near[], { kind, depth }: LineForm): ShownLine | undefined {
-  const alike = near.filter(({ line }) => line.form.heading === 0 && line.form.kind === kind);
+function findItem(near: readonly Near[], { kind, depth, label }: LineForm): ShownLine | undefined {
+  const alike = near.filter(
+    ({ line: { form }, distance }) =>
+      form.heading === 0 &&
+      form.kind === kind &&
+      // Beside a box to tick "-" means one, too.
+      (distance === 0 || isTick(label) || !isTick(form.label)),
+  );
   const found = alike.find(({ line }) => line.form.depth === depth) ?? alike[0];
   if (found) return found.line;
   // "3、" goes on with "2." where the document counts.

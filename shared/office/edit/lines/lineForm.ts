@@ -18,8 +18,10 @@ export interface LineForm {
 
 export const BULLET = '•';
 const NUMBER = String.raw`(?:\d{1,3}(?:\.\d{1,2})*|[一二三四五六七八九十百]+|[ivx]+|[a-z])`;
+/** A line of stars parts others; it is no item. */
+const PARTING = String.raw`([*•·~–—-])(?:\s*\1)+\s*$`;
 const LABEL = new RegExp(
-  `^(?:${[
+  `^(?!${PARTING})(?:${[
     '[•‣⁃∙·\u25A0-\u25FF★☆☐☑☒✓-✘✦❏-❒❖➔➢-➤→⇨–—*-]',
     String.raw`(?:图|表|附件|figure|table|article|section|step|appendix) ?\d+[.:]?`,
     `第${NUMBER}[章节条部分]`,
@@ -31,6 +33,8 @@ const LABEL = new RegExp(
   ].join('|')})(?=\\s|\\*\\*|\\p{Script=Han}|$)\\s*`,
   'iu',
 );
+/** Such a sign says something of its item, where a bullet says nothing. */
+export const isTick = (label: string) => /^[□☐☑☒✓-✘]/.test(label);
 export const FIRST_WIDE = 0xff01;
 export const TO_WIDE = FIRST_WIDE - '!'.charCodeAt(0);
 
@@ -86,6 +90,12 @@ export function readForm(line: string, counted?: string): LineForm {
     kind: label && kindOf(label),
     text: (bold + rest.slice(length)).replace(/^\*{4}/, '').trim(),
   };
+}
+
+/** A text becomes a heading or a row. A dash or a number can be typed into any text. */
+export function becomesOther(before: string, after: string): boolean {
+  const [old, wanted] = [readForm(before), readForm(after)];
+  return wanted.heading > old.heading || (!!wanted.cells && !old.cells);
 }
 
 /** Where a reading refers to a note, a comment or a figure. The text itself has no such mark. */

@@ -42,14 +42,18 @@ function addRow(texts: readonly string[], { above, below }: Between, room: Room)
   return readRow(room.part, row);
 }
 
-/** Between two points only a point can be meant. */
+/** Between two points only a point can be meant, unless it gives up its bullet. */
 function asItem(
   wanted: LineForm,
   above: ShownLine | undefined,
   next: ShownLine | undefined,
 ): LineForm {
   const isBetween =
-    !wanted.heading && !wanted.label && above?.form.kind === BULLET && next?.form.kind === BULLET;
+    !wanted.heading &&
+    !wanted.label &&
+    above?.form.kind === BULLET &&
+    next?.form.kind === BULLET &&
+    wanted.text !== above.form.text;
   return isBetween ? { ...above.form, text: wanted.text } : wanted;
 }
 

@@ -59,6 +59,8 @@ test.each([
   ],
   ['an item on another level', '  – 丙', '• 丙', ['-  – 丙', '+• 丙']],
   ['an item below another', '• 甲\n• 乙', '• 甲\n  • 乙', ['-• 乙', '+  – 乙']],
+  ['an item that becomes a text', '• 甲', '甲', ['-• 甲', '+甲']],
+  ['boxes to tick', '• 甲\n• 乙', '☑ 甲\n☐ 乙', ['-• 甲', '-• 乙', '+• ☑ 甲', '+• ☐ 乙']],
   ['numbers for bullets', '• 甲\n• 乙', '1. 甲\n2. 乙', ['-• 甲', '-• 乙', '+1. 甲', '+2. 乙']],
   ['a chapter with the signs of Markdown', '测试', '测试\n\n## 风险\n\n无', ['+# 风险', '+无']],
   ['whole lines that go', '1. 登录页\n2. 支付', '1. 支付', ['-1. 登录页', '-2. 支付', '+1. 支付']],
@@ -208,6 +210,20 @@ test.each<[string, Change]>([
       before: '一\n',
       after: '',
       result: [paragraph(box(paragraph(run('二')))), paragraph(run('三'))],
+    },
+  ],
+  [
+    'a line of stars and a box to tick make no points of what stands elsewhere',
+    {
+      body: [paragraph(run('* * *'), SMALL), paragraph(run('☐ 一'), SMALL), paragraph(run('二'))],
+      before: '二',
+      after: '二\n- 三',
+      result: [
+        paragraph(run('* * *'), SMALL),
+        paragraph(run('☐ 一'), SMALL),
+        paragraph(run('二')),
+        paragraph(run('• 三')),
+      ],
     },
   ],
   [

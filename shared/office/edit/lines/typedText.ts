@@ -1,5 +1,5 @@
 /** How the text of a line is written beside others: the document may number it by itself. */
-import { BULLET, FIRST_WIDE, foldWidth, type LineForm, TO_WIDE } from './lineForm.ts';
+import { BULLET, FIRST_WIDE, foldWidth, isTick, type LineForm, TO_WIDE } from './lineForm.ts';
 import type { ShownLine } from './shownLines.ts';
 
 /** The label of a new line, written like another of its kind: "(3)" becomes "（3）" beside "（2）". */
@@ -24,6 +24,7 @@ export function typedText(
   isSlide: boolean,
 ): string {
   const { label, kind, text } = wanted;
+  if (model?.counted && isTick(label) && label.trim() !== model.counted) return label + text;
   if (model?.counted) return label ? text : withoutNumber(text, model.form);
   if (!label || (isSlide && kind === BULLET && !model?.form.label)) return text;
   // Each box is ticked or not by itself.
