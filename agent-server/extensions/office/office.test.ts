@@ -254,7 +254,7 @@ test('text is replaced across runs, all of it or none', async () => {
 
 test('a document is edited by its lines, all of it or nothing', async () => {
   const markdown =
-    '# 周报\n\n1. 登录页\n2. 支付\n\n| 姓名 | 工时 |\n|---|---|\n| 张三 | 32 |\n\n测试';
+    '# 周报\n\n## 完成\n\n1. 登录页\n2. 支付\n\n| 姓名 | 工时 |\n|---|---|\n| 张三 | 32 |\n\n测试';
   await call('create_document', { path: 'a.docx', markdown });
   const before = await bytesOf('a.docx');
   const replace = (...more: object[]) =>
@@ -276,7 +276,7 @@ test('a document is edited by its lines, all of it or nothing', async () => {
   expect((await bytesOf('a.docx')).equals(before)).toBe(true);
   expect(await replace()).toBe('Edited a.docx (5 places)');
   expect(await read('a.docx')).toBe(
-    '# 周报\n1. 支付\n2. 退款\n| 姓名 | 工时 |\n| 张伟 | 32 |\n| 李四 |  |\n# 测试',
+    '# 周报\n# 完成\n1. 支付\n2. 退款\n| 姓名 | 工时 |\n| 张伟 | 32 |\n| 李四 |  |\n# 测试',
   );
   expect(await findChangedParts(before, await bytesOf('a.docx'))).toEqual(['word/document.xml']);
 });

@@ -1,6 +1,6 @@
 /** Where the lines that are to change stand, and what reads there afterwards. */
 import { BULLET, foldWidth, type LineForm, MARK, readForm } from './lineForm.ts';
-import { alignDepths, shiftHeadings } from './markdownHabits.ts';
+import { alignDepths, shiftHeadings, withShownTabs } from './markdownHabits.ts';
 import type { ShownLine } from './shownLines.ts';
 
 export interface Place {
@@ -150,6 +150,8 @@ export function findAlike(lines: readonly ShownLine[], before: string, after: st
     );
     const typed = asShown(before);
     let wanted = asShown(after);
+    if (wanted.length === typed.length)
+      wanted = wanted.map((text, at) => withShownTabs(found[at]!.text, typed[at]!, text));
     for (const [at, form] of old.entries()) {
       const text = typed[at]!;
       const own = wanted.findIndex((line) => line.startsWith(text));

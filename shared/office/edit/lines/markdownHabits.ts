@@ -37,6 +37,21 @@ export function withShownItems(before: string, typed: string): string {
     .join('\n');
 }
 
+/** Where blanks were typed for tabs, the changed line gets its tabs back. */
+export function withShownTabs(shown: string, before: string, after: string): string {
+  const gaps = shown.trim().match(/\s+/g) ?? [];
+  const [old, wanted] = [before, after].map((text) => text.trim().split(/\s+/)) as [
+    string[],
+    string[],
+  ];
+  const isOther = shown.includes('\t') && !before.includes('\t') && old.length === gaps.length + 1;
+  if (!isOther || !after) return after;
+  const same = old.findIndex((word, index) => word !== wanted[index]);
+  const more = wanted.length - old.length;
+  const gapAt = (index: number) => gaps[same < 0 || index < same ? index : index - more] ?? ' ';
+  return wanted.map((word, index) => (index > 0 ? gapAt(index - 1) : '') + word).join('');
+}
+
 /** Items may be typed without the indent that is shown, or with a wider one. */
 export const alignDepths = (lines: readonly string[], typed: number, shown: number) =>
   lines.map((line) => {

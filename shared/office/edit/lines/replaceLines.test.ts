@@ -139,6 +139,15 @@ test.each<[string, Change]>([
     },
   ],
   [
+    'a tab stays where a blank was typed for it',
+    {
+      body: [paragraph(run('Soup') + TAB + run('4.50'))],
+      before: 'Soup 4.50',
+      after: 'Leek soup 4.80',
+      result: [paragraph(run('Leek soup') + TAB + run('4.80'))],
+    },
+  ],
+  [
     'a text comes between two tabs',
     {
       body: [paragraph(run('甲方：') + TAB + TAB + run('乙方：'))],
