@@ -4,9 +4,6 @@ import { BULLET, isTick, type LineForm } from './lineForm.ts';
 import type { ShownLine } from './shownLines.ts';
 import { findGroup, findNext, findText, type Near } from './textModels.ts';
 
-/** A new line is a nearer relation of the one with which it was typed than of that on its other side. */
-const FARTHER = 1.5;
-
 function findHeading(near: readonly Near[], wanted: LineForm): ShownLine {
   const level = near.filter(({ line }) => line.form.heading === wanted.heading);
   // The title of the document is written like a chapter, but is no model for one.
@@ -46,15 +43,9 @@ export function findModel(
   holder: ShownLine['holder'],
 ): ShownLine | undefined {
   const { above, below } = between;
-  // Text before a heading belongs to what stands above.
-  const isBefore = !above && (wanted.heading > 0 || !below!.form.heading);
-  const at = above ? lines.indexOf(above) : lines.indexOf(below!) - (isBefore ? 0 : 1);
-  const isNear = (index: number) => (isBefore ? index >= at : index <= at);
+  const at = lines.indexOf((above ?? below)!);
   const near = lines
-    .map((line, index) => ({
-      line,
-      distance: Math.abs(index - at) * (isNear(index) ? 1 : FARTHER),
-    }))
+    .map((line, index) => ({ line, distance: Math.abs(index - at) }))
     // The text of a page looks like none in its tables and boxes.
     .filter(
       ({ line }) => !line.form.cells && (line.holder === holder || holder.localName !== 'body'),

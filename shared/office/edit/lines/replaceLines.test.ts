@@ -58,6 +58,7 @@ test.each([
     ],
   ],
   ['an item on another level', '  – 丙', '• 丙', ['-  – 丙', '+• 丙']],
+  ['an item on a level in its own spelling', '- 丙', '- 丙\n- 丁', ['+  – 丁']],
   ['an item below another', '• 甲\n• 乙', '• 甲\n  • 乙', ['-• 乙', '+  – 乙']],
   ['an item that becomes a text', '• 甲', '甲', ['-• 甲', '+甲']],
   ['boxes to tick', '• 甲\n• 乙', '☑ 甲\n☐ 乙', ['-• 甲', '-• 乙', '+• ☑ 甲', '+• ☐ 乙']],
@@ -373,6 +374,39 @@ test.each<[string, Change]>([
           row(cell('杏', edge(12))),
         ),
       ],
+    },
+  ],
+  [
+    'it stays when that row goes',
+    {
+      body: [
+        table(
+          row(cell('名', edge(8))),
+          row(cell('梨', edge(0))),
+          row(cell('桃', edge(0))),
+          row(cell('杏', edge(12))),
+        ),
+      ],
+      before: '| 杏 |',
+      after: '',
+      result: [
+        table(row(cell('名', edge(8))), row(cell('梨', edge(0))), row(cell('桃', edge(12)))),
+      ],
+    },
+  ],
+  [
+    'a short line that was typed apart, above others, is bold like those of other groups',
+    {
+      body: ['水泵', '道路'].flatMap((name) => [
+        paragraph(run(name, BOLD)),
+        paragraph(run(`${name}已经修好。`)),
+      ]),
+      before: '道路已经修好。',
+      after: '道路已经修好。\n\n大门\n大门已经修好。',
+      result: ['水泵', '道路', '大门'].flatMap((name) => [
+        paragraph(run(name, BOLD)),
+        paragraph(run(`${name}已经修好。`)),
+      ]),
     },
   ],
 ])('%s', async (_, { body, before, after, result }) => {

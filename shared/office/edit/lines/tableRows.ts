@@ -75,7 +75,6 @@ function findModel(rows: readonly Element[], at: number, texts: readonly string[
       at < rows.length && row === rows.at(-1),
       isBoldRow(row) !== texts.every((text) => !text || text.startsWith('**')),
       row === rows[0],
-      row === rows[0],
       isStriped && shadeOf(row) !== shadeOf(rows[at - 2]!),
     ];
     return Math.abs(rows.indexOf(row) - at + 0.6) + faults.filter(Boolean).length * rows.length;

@@ -58,12 +58,10 @@ export function findNext(
   const at = above?.model ? old.indexOf(above.model) : -1;
   const next = at < 0 ? undefined : old[at + 1];
   if (!next || !isText(next) || tabsOf(next.form) !== tabsOf(wanted)) return undefined;
-  // The line above was not set like its own neighbour, so it began something anew.
-  const isAnew = lines[lines.indexOf(above!) - 1] !== above!.model;
   const [first, second] = [lookOf(old[at]!), lookOf(next)];
   const looks = old.slice(Math.max(0, at - NEAREST_TEXTS), at + NEAREST_TEXTS).map(lookOf);
   const times = looks.filter((look, index) => look === first && looks[index + 1] === second);
-  return times.length > (isAnew ? 0 : 1) ? next : undefined;
+  return times.length > 1 ? next : undefined;
 }
 
 export function findText(near: readonly Near[], wanted: LineForm): ShownLine | undefined {
