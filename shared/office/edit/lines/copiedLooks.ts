@@ -111,8 +111,9 @@ function measureHead(text: string, stretches: readonly Stretch[]): number {
 /** Where the first look of an old text ends, and where it would end in a new one. */
 export function findLead(paragraph: Element, text: string): [number, number] | undefined {
   const stretches = readStretches(paragraph);
-  const length = measureHead(text, stretches);
-  return length > 0 ? [stretches[0]!.text.length, length] : undefined;
+  const [own = ''] = stretches.map((one) => one.text);
+  const length = xmlText(paragraph).startsWith(own) ? measureHead(text, stretches) : 0;
+  return length > 0 ? [own.length, length] : undefined;
 }
 
 function cutText(text: string, stretches: readonly Stretch[]): Piece[] {

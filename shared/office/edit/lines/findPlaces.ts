@@ -41,7 +41,8 @@ function joinRest(
     string[],
     string[],
   ];
-  const start = wanted[0] ? wanted.findIndex((text) => text.startsWith(old[0]!)) : 0;
+  const isFirst = !wanted[0] || head.endsWith('\n');
+  const start = isFirst ? 0 : wanted.findIndex((text) => text.startsWith(old[0]!));
   const end = tail.startsWith('\n')
     ? -1
     : wanted.findLastIndex((text) => text && text.endsWith(old.at(-1)!));

@@ -140,6 +140,15 @@ test.each<[string, Change]>([
     },
   ],
   [
+    'a line of an address comes above another, not above them all',
+    {
+      body: [paragraph(run('王先生</w:t><w:br/><w:t>东街一号'))],
+      before: '东街一号',
+      after: '三楼\n东街一号',
+      result: [paragraph(run('王先生</w:t><w:br/><w:t>三楼</w:t><w:br/><w:t>东街一号'))],
+    },
+  ],
+  [
     'a tab stays where a blank was typed for it',
     {
       body: [paragraph(run('Soup') + TAB + run('4.50'))],
@@ -424,6 +433,20 @@ test.each([
   ['32 |', '33 |', 'occurs 2 times'],
 ])('%j does not become %j', async (before, after, reason) => {
   await expect(replace(report, 'docx', before, after)).rejects.toThrow(reason);
+});
+
+test('an item is moved in by hand where its list has no deeper level', async () => {
+  const level =
+    '<w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="•"/><w:pPr><w:ind w:left="360" w:hanging="360"/></w:pPr></w:lvl>';
+  const numbering = (text: string) =>
+    `${/<w:numbering[^>]*>/.exec(text)![0]}<w:abstractNum w:abstractNumId="0">${level}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
+  const list = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>';
+  const file = await wordFile(paragraph(run('一'), list), { 'word/numbering.xml': numbering });
+  const changed = await replace(file, 'docx', '• 一', '• 一\n  • 二');
+  expect(plain(await partText(changed, BODY))).toContain(
+    paragraph(run('一'), list) +
+      paragraph(run('二'), `${list}<w:ind w:left="720" w:hanging="360"/>`),
+  );
 });
 
 test('a document that notes down its changes is left to Word', async () => {

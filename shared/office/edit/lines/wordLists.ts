@@ -27,6 +27,9 @@ interface ListPlace {
 /** What a list alone has: its name, its ties to styles. */
 const OF_ONE_LIST = ['nsid', 'tmpl', 'name', 'styleLink', 'numStyleLink'];
 
+/** How far an item lies behind the one above it, in twentieths of a point. */
+const DEPTH = 360;
+
 export class WordLists {
   readonly #file: OfficePackage;
   readonly #path: string;
@@ -98,12 +101,22 @@ export class WordLists {
     return ['numFmt', 'lvlText'].map((name) => valueIn(level, name)).join(' ');
   }
 
-  /** Lists of some programs have one depth only. */
   moveTo(item: Element, depth: number): void {
     const place = this.placeOf(item);
-    if (!place || !this.#levelAt({ ...place, depth: String(depth) })) return;
-    this.#place(item, { ...place, depth: String(depth) });
-    dropSetting(settingIn(item, 'pPr'), 'ind');
+    if (!place) return;
+    const wanted = { ...place, depth: String(depth) };
+    if (this.#levelAt(wanted)) {
+      this.#place(item, wanted);
+      dropSetting(settingIn(item, 'pPr'), 'ind');
+      return;
+    }
+    // Lists of some programs have one depth only, and deeper items are moved in by hand.
+    const usual = settingIn(settingIn(this.#levelAt(place), 'pPr'), 'ind');
+    const moved = (usual?.cloneNode(true) ?? createLike(item, 'ind')) as Element;
+    const left =
+      Number(xmlAttributeByLocalName(moved, 'left')) + DEPTH * (depth - Number(place.depth));
+    setAttribute(moved, 'left', String(left));
+    putSetting(settingsOf(item, 'pPr'), moved);
   }
 
   /** The new item goes on with a list beside it; without one, the first of its kind begins a list. */
