@@ -114,6 +114,26 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['In | Balance', '8', ' | 100', '5 | =B3+A4', '6 | =B4+A5'],
   ],
   [
+    'who lists two balances entry by entry means each of them',
+    [
+      '=B4 | =B5 | =D4 | =D5',
+      'Cash | Balance | Bank | Balance',
+      '5 | =A3 | 1 | =C3',
+      '6 | =B3+A4 | 2 | =D3+C4',
+      '7 | =B4+A5 | 3 | =D4+C5',
+    ],
+    5,
+    ['8 | | 4'],
+    [
+      '=B4 | =B5 | =D4 | =D5',
+      'Cash | Balance | Bank | Balance',
+      '5 | =A3 | 1 | =C3',
+      '6 | =B3+A4 | 2 | =D3+C4',
+      '7 | =B4+A5 | 3 | =D4+C5',
+      '8 | =B5+A6 | 4 | =D5+C6',
+    ],
+  ],
+  [
     'the last balance and growth are read from elsewhere',
     ['=B5 | =C5', 'In | Sum | Growth', '5 | =A3', '6 | =B3+A4 | =A4/A3', '7 | =B4+A5 | =A5/A4'],
     5,

@@ -93,7 +93,7 @@ export async function insertRows(
     (one) => !given.has(one.column) || !isCalendar(book, cells, one),
   );
   const filled = fillCells(cells, rows, place, change, running);
-  const heirs = findHeirs(sheets.values(), cells, running);
+  const heirs = findHeirs([...sheets.values()], cells, running);
   const changes = await applyChange(book, path, sheets, { ...change, heirs }, running, place);
   mergeNewRows(sheet, rows, place);
   const texts = fillArrays(sheet, place, filled);
@@ -120,6 +120,6 @@ export async function removeRows(
   const running = findRunningColumns(cells, change, columns).filter(
     (one) => !isCalendar(book, cells, one),
   );
-  const heirs = new Map([...findHeirs(sheets.values(), cells, running), ...merged]);
+  const heirs = new Map([...findHeirs([...sheets.values()], cells, running), ...merged]);
   return applyChange(book, path, sheets, { ...change, heirs }, running);
 }

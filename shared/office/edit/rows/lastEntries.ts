@@ -5,10 +5,10 @@ import type { RunningColumn } from './runningColumns.ts';
 import { ownReferences, type SheetCells } from './sheetCells.ts';
 
 /** Whether a cell outside its list reads this one alone. */
-function isReadAlone(sheets: Iterable<SheetCells>, own: SheetCells, row: number, column: number) {
+function isReadAlone(sheets: readonly SheetCells[], own: SheetCells, row: number, column: number) {
   const place = new RegExp(String.raw`\$?\b${columnLetters(column)}\$?${row}\b`, 'i');
   const beside = [row - 1, row, row + 1].flatMap((at) => [...own.in(at).values()]);
-  return Array.from(sheets).some(({ name, formulas }) =>
+  return sheets.some(({ name, formulas }) =>
     Array.from(formulas).some(
       ([cell, formula]) =>
         place.test(formula) &&
@@ -26,7 +26,7 @@ function isReadAlone(sheets: Iterable<SheetCells>, own: SheetCells, row: number,
  * one by one means each for itself.
  */
 export function findHeirs(
-  sheets: Iterable<SheetCells>,
+  sheets: readonly SheetCells[],
   cells: SheetCells,
   running: readonly RunningColumn[],
 ): Map<string, number> {
