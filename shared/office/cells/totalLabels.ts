@@ -2,7 +2,7 @@
 const PERIOD = '[本当全上下半第\\d一二三四五六七八九十]*[日周月季年期][度份]?';
 /** What stands at the beginning of a row of totals. */
 export const TOTAL = new RegExp(
-  String.raw`^(?:(?:${PERIOD})*[合总小共]\s*计|(?:grand |sub)?totals?)\s*[:：]?$`,
+  String.raw`^(?:(?:${PERIOD})*[合总小共]\s*计|(?:grand |sub)?totals?|(?:gesamt|rechnungs|end)(?:summe|betrag)|gesamt|(?:zwischen)?summe)\s*[:：]?$`,
   'i',
 );
 

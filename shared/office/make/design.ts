@@ -32,6 +32,27 @@ export function pictureAt(pictures: Pictures, address: string): Picture {
   return picture;
 }
 
+/** Frequent words, by which languages in Latin letters are told apart. */
+const FREQUENT_WORDS = {
+  'en-US': 'the and of to is for in with your',
+  'de-DE': 'und der die das ist für mit von im',
+  'es-ES': 'el los las una para con del en y',
+  'fr-FR': 'et les des une est pour du le à',
+  'it-IT': 'il di che per della una gli con e',
+  'nl-NL': 'en het een van voor met de is niet',
+  'pt-BR': 'os uma para com do da não em e',
+};
+
+/** That of the Latin letters in a whole file, English if in doubt. */
+export function latinLanguageOf(text: string): string {
+  const words = text.toLowerCase().match(/\p{Script=Latin}+/gu) ?? [];
+  const counts = Object.entries(FREQUENT_WORDS).map(([language, list]) => {
+    const frequent = new Set(list.split(' '));
+    return [language, words.filter((word) => frequent.has(word)).length] as const;
+  });
+  return counts.reduce((best, one) => (one[1] > best[1] ? one : best))[0];
+}
+
 /** Spelling is checked and lines are broken by the rules of this language. */
 export function languageOf(text: string): string {
   return /\p{Script=Han}/u.test(text) ? 'zh-CN' : 'en-US';

@@ -3,7 +3,9 @@
 const WIDE = /[\u2010-\u{10FFFF}]/u;
 /** A word, or one of the characters between which a line may always break. */
 const UNBROKEN = /[\u2010-\u{10FFFF}]|[^\s\u2010-\u{10FFFF}]+|\s/gu;
-const FIGURE = /^[-+−±]?[¥￥$€£]?\d[\d,]*(?:\.\d+)?\s?(?:%|[万亿]?元?)$/;
+/** As in 1,234.50, 1.234,50 and 1 234,50; neither a date nor a telephone. */
+const FIGURE =
+  /^[-+−±]?[¥￥$€£]?\s?(?:\d[\d,]*(?:\.\d+)?|[1-9]\d{0,2}(?:[.\s]\d{3})+(?:,\d+)?)\s?(?:[%€$£]|[万亿]?元?)$/;
 
 function characterWidth(character: string): number {
   if (WIDE.test(character)) return 1;
@@ -59,20 +61,22 @@ interface ColumnNeeds {
   readonly least: number;
 }
 
-/** Short texts keep their line, long ones wrap, and no column gets less than its least. */
-function shareAmong(columns: readonly ColumnNeeds[], total: number): number[] {
-  const all = sum(columns.map(({ wanted }) => wanted));
-  if (all <= total) return columns.map(({ wanted }) => (wanted * total) / all);
-  const even = total / columns.length;
-  const kept = columns.map(({ wanted }) => Math.min(wanted, even));
-  const lacks = columns.map(({ wanted }) => Math.sqrt(Math.max(0, wanted - even)));
-  const share = (total - sum(kept)) / sum(lacks);
-  const widths = kept.map((width, index) => width + share * lacks[index]!);
-  const tight = columns.filter(({ least }, index) => widths[index]! < least);
-  if (tight.length === 0) return widths;
-  const others = columns.filter((column) => !tight.includes(column));
-  const shares = shareAmong(others, total - sum(tight.map(({ least }) => least)));
-  return columns.map((column) => (tight.includes(column) ? column.least : shares.shift()!));
+/** By how much more a column gets for a longer text: not at all, somewhat, or as much as it is longer. */
+const LEANINGS = [0, 0.5, 1];
+
+/** No column gets less than its least, nor more than it wants. */
+function shareBy(leaning: number, columns: readonly ColumnNeeds[], total: number): number[] {
+  const widthsAt = (scale: number) =>
+    columns.map(({ wanted, least }) =>
+      Math.max(least, Math.min(wanted, scale * wanted ** leaning)),
+    );
+  let [low, high] = [0, total];
+  while (high - low > 0.01) {
+    const middle = (low + high) / 2;
+    if (sum(widthsAt(middle)) > total) high = middle;
+    else low = middle;
+  }
+  return widthsAt(low);
 }
 
 /** Shares `total` among the columns. Where they are `cramped`, words and figures break. */
@@ -86,8 +90,22 @@ export function shareWidth(
     least: padding + leastWidth(cells),
   }));
   const leastOfAll = sum(needs.map(({ least }) => least));
-  if (leastOfAll <= total) return { widths: shareAmong(needs, total), isCramped: false };
-  return { widths: needs.map(({ least }) => (least * total) / leastOfAll), isCramped: true };
+  if (leastOfAll > total) {
+    return { widths: needs.map(({ least }) => (least * total) / leastOfAll), isCramped: true };
+  }
+  const wanted = sum(needs.map((column) => column.wanted));
+  if (wanted <= total) {
+    return { widths: needs.map((column) => (column.wanted * total) / wanted), isCramped: false };
+  }
+  const countAll = (widths: readonly number[]) =>
+    sum(
+      (columns[0] ?? []).map((_, row) =>
+        Math.max(...columns.map((cells, at) => countLines(cells[row]!, widths[at]! - padding))),
+      ),
+    );
+  const choices = LEANINGS.map((leaning) => shareBy(leaning, needs, total));
+  const heights = choices.map(countAll);
+  return { widths: choices[heights.indexOf(Math.min(...heights))]!, isCramped: false };
 }
 
 export function sum(numbers: readonly number[]): number {

@@ -10,16 +10,27 @@ const TABLE_SIZES = [18, 16, 14, 13, 12, 11, 10, 9];
 const SMALL_TABLE_SIZE = 12;
 /** A table that needs several slides anyway is not made smaller than this for it. */
 const LONG_TABLE_SIZE = 14;
+/** By how much the rows of a short table get taller. */
+const MOST_STRETCH = 1.4;
 export const CELL_PADDING_EM = { x: 0.6, y: 0.35 };
 
 export interface Bullet {
   readonly text: string;
   readonly isInner: boolean;
+  /** Where the points are counted. */
+  readonly number?: number;
 }
 
-export const bulletLook = ({ isInner }: Bullet, size: number) => ({
+/** Between two points, in em: a few of them spread over the slide. */
+const GAPS = [1.5, 1.1];
+const LEAST_GAP = 0.7;
+
+/** A number needs more room than a dot. */
+export const indentOf = ({ number }: Bullet) => (number ? 1.8 : 1) * BULLET_INDENT_POINTS;
+
+export const bulletLook = ({ isInner }: Bullet, size: number, gap = LEAST_GAP) => ({
   size: isInner ? size - 2 : size,
-  spaceBefore: Math.round(size * (isInner ? 0.3 : 0.7)),
+  spaceBefore: Math.round(size * (isInner ? 0.3 : gap)),
 });
 
 /** In points. Some of the width is left over, since punctuation may not begin a line. */
@@ -57,11 +68,11 @@ function paginate<T>(items: readonly T[], heightOf: (item: T) => number, room: n
 
 export function fitBullets(bullets: readonly Bullet[], box: TextBox) {
   const room = box.h * POINTS_PER_INCH;
-  const heightOf = (some: readonly Bullet[], outerSize: number) =>
+  const heightOf = (some: readonly Bullet[], outerSize: number, gap?: number) =>
     sum(
       some.map((bullet) => {
-        const { size, spaceBefore } = bulletLook(bullet, outerSize);
-        const width = box.w * POINTS_PER_INCH - BULLET_INDENT_POINTS * (bullet.isInner ? 2 : 1);
+        const { size, spaceBefore } = bulletLook(bullet, outerSize, gap);
+        const width = box.w * POINTS_PER_INCH - indentOf(bullet) * (bullet.isInner ? 2 : 1);
         return textHeight(bullet.text, size, width) * LINE_SPACING + spaceBefore;
       }),
     );
@@ -81,8 +92,11 @@ export function fitBullets(bullets: readonly Bullet[], box: TextBox) {
     if (last && bullet.isInner && heightOf([...last, bullet], size) <= room) last.push(bullet);
     else families.push([bullet]);
   }
-  const pages = paginate(families, (family) => heightOf(family, size), room);
-  return { size, pages: pages.map((page) => page.flat()) };
+  const pages = paginate(families, (family) => heightOf(family, size), room).map((page) =>
+    page.flat(),
+  );
+  const gap = GAPS.find((gap) => pages.every((page) => heightOf(page, size, gap) <= room));
+  return { size, gap, pages };
 }
 
 export interface TableRow {
@@ -119,9 +133,7 @@ export function fitTable(table: readonly (readonly string[])[], box: Box) {
   if (left < 0 || body.some(({ height }) => height > left)) {
     throw new Error('A row of the table is taller than a slide; shorten its cells.');
   }
-  return {
-    size,
-    widths,
-    pages: paginate(body, ({ height }) => height, left).map((page) => [header, ...page]),
-  };
+  const pages = paginate(body, ({ height }) => height, left).map((page) => [header, ...page]);
+  const fullest = Math.max(...pages.map((page) => sum(page.map(({ height }) => height))));
+  return { size, widths, pages, stretch: Math.min(MOST_STRETCH, room / fullest) };
 }

@@ -1,8 +1,8 @@
 import PptxGenJS from 'pptxgenjs';
-import { AUTHOR, FONT, languageOf, type Pictures } from '../design.ts';
+import { AUTHOR, FONT, languageOf, latinLanguageOf, type Pictures } from '../design.ts';
 import { reviseParts } from '../reviseParts.ts';
 import { fitBullets, fitText } from './fitting.ts';
-import { presentationRevisions } from './presentationParts.ts';
+import { languageRevision, presentationRevisions } from './presentationParts.ts';
 import { type PresentationContent, type SlideContent, withoutMarks } from './slideContent.ts';
 import { figureDrawings } from './slideFigures.ts';
 import { boxes, defineLayouts, type LayoutName, type TextBox } from './slideLayouts.ts';
@@ -27,6 +27,9 @@ function addCover(add: AddSlide, { title, subtitle }: PresentationContent): void
   if (subtitle) fill(slide, 'body', subtitle, boxes.subtitle, 'bg2');
 }
 
+const continued = (title: string, number: number) =>
+  title + (languageOf(title) === 'zh-CN' ? '（续）' : ` (${number})`);
+
 function addContent(add: AddSlide, content: SlideContent, pictures: Pictures): void {
   const { title, notes } = content;
   const bullets = readBullets(content.bullets ?? []);
@@ -41,13 +44,15 @@ function addContent(add: AddSlide, content: SlideContent, pictures: Pictures): v
     if (notes) slide.addNotes(notes);
     return;
   }
-  const { size, pages } = fitBullets(bullets, figures.length > 0 ? boxes.sideText : boxes.body);
-  const continued = title + (languageOf(title) === 'zh-CN' ? '（续）' : ' (continued)');
+  const { size, gap, pages } = fitBullets(
+    bullets,
+    figures.length > 0 ? boxes.sideText : boxes.body,
+  );
   for (let index = 0; index < Math.max(pages.length, figures.length); index += 1) {
     const [points = [], draw] = [pages[index], figures[index]];
     const slide = add(points.length === 0 ? '仅标题' : draw ? '两栏内容' : '标题和内容');
-    fill(slide, 'title', index === 0 ? title : continued, boxes.title, 'tx2');
-    if (points.length > 0) slide.addText(bulletRuns(points, size), { placeholder: 'body' });
+    fill(slide, 'title', index === 0 ? title : continued(title, index + 1), boxes.title, 'tx2');
+    if (points.length > 0) slide.addText(bulletRuns(points, size, gap), { placeholder: 'body' });
     draw?.(slide);
     if (notes && index === 0) slide.addNotes(notes);
   }
@@ -79,5 +84,7 @@ export async function makePresentation(content: PresentationContent, pictures: P
     }
   }
   const file = (await presentation.write({ outputType: 'uint8array' })) as Uint8Array;
-  return { bytes: await reviseParts(file, presentationRevisions), slideCount };
+  const language = latinLanguageOf(JSON.stringify(content));
+  const revisions = [languageRevision(language), ...presentationRevisions];
+  return { bytes: await reviseParts(file, revisions), slideCount };
 }

@@ -64,6 +64,12 @@ const revisePresentation = (xml: string): string =>
     '$2$1',
   );
 
+/** `languageOf` looks at single lines, which are too short to tell more than Chinese. */
+export const languageRevision = (language: string): Revision => [
+  /^ppt\/slides\/\w+\.xml$/,
+  (xml) => xml.replaceAll('lang="en-US"', `lang="${language}"`),
+];
+
 export const presentationRevisions: readonly Revision[] = [
   [/^ppt\/theme\/theme1\.xml$/, reviseTheme],
   [/^ppt\/(?:slides|slideLayouts)\/\w+\.xml$/, reviseShapes],

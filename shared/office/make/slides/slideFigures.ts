@@ -22,7 +22,7 @@ const SLICE_COLOURS = [...colours.accents, ...colours.lightAccents];
 function tableDrawings(given: NonNullable<SlideContent['table']>, box: Box): Drawing[] {
   const count = Math.max(...given.map((row) => row.length));
   const table = given.map((row) => Array.from({ length: count }, (_, at) => String(row[at] ?? '')));
-  const { size, widths, pages } = fitTable(table, box);
+  const { size, widths, pages, stretch } = fitTable(table, box);
   const alignments = widths.map((_, at) =>
     at > 0 && holdsFigures(table.slice(1).map((row) => withoutMarks(row[at]!))) ? 'right' : 'left',
   );
@@ -50,7 +50,7 @@ function tableDrawings(given: NonNullable<SlideContent['table']>, box: Box): Dra
     };
   };
   return pages.map((rows) => (slide) => {
-    const rowH = rows.map(({ height }) => height / POINTS_PER_INCH);
+    const rowH = rows.map(({ height }) => (height * stretch) / POINTS_PER_INCH);
     const cells = rows.map((row, index) => row.cells.map((text, at) => toCell(text, at, index)));
     slide.addTable(cells, { x: box.x, y: box.y, w: box.w, h: sum(rowH), colW: widths, rowH });
   });

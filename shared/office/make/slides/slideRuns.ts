@@ -1,8 +1,8 @@
 import type PptxGenJS from 'pptxgenjs';
 import { languageOf } from '../design.ts';
-import { type Bullet, bulletLook } from './fitting.ts';
+import { type Bullet, bulletLook, indentOf } from './fitting.ts';
 import { splitAtBold } from './slideContent.ts';
-import { BULLET_INDENT_POINTS, LINE_SPACING } from './slideLayouts.ts';
+import { LINE_SPACING } from './slideLayouts.ts';
 
 type Look = PptxGenJS.TextPropsOptions;
 
@@ -31,25 +31,44 @@ export function paragraphRuns(
   }));
 }
 
+const COUNT = /^(\d{1,2})(?:[.)]\s+|、\s*)(?=\S)/;
+
 /** A mark that the writer put before a point would stand beside the slide's own. */
 export function readBullets(lines: readonly string[]): Bullet[] {
-  return lines
+  const bullets = lines
     .flatMap((line) => line.split(/\r?\n/))
     .filter((line) => line.trim() !== '')
     .map((line, index) => ({
       text: line.trim().replace(/^[-*•·]\s+/, ''),
       isInner: index > 0 && /^(?: {2}|[\t\u3000])/.test(line),
     }));
+  const outer = bullets.filter(({ isInner }) => !isInner);
+  const isCounted = outer.every(({ text }, at) => COUNT.exec(text)?.[1] === String(at + 1));
+  if (!isCounted) return bullets;
+  return bullets.map((bullet) =>
+    bullet.isInner
+      ? bullet
+      : { ...bullet, text: bullet.text.replace(COUNT, ''), number: outer.indexOf(bullet) + 1 },
+  );
 }
 
-export function bulletRuns(bullets: readonly Bullet[], outerSize: number): PptxGenJS.TextProps[] {
+export function bulletRuns(
+  bullets: readonly Bullet[],
+  outerSize: number,
+  gap?: number,
+): PptxGenJS.TextProps[] {
+  // All points of a slide name the first number, from which they go on by themselves.
+  const numberStartAt = bullets.find(({ number }) => number)?.number ?? 1;
   return bullets.flatMap((bullet) => {
-    const { size, spaceBefore } = bulletLook(bullet, outerSize);
+    const { size, spaceBefore } = bulletLook(bullet, outerSize, gap);
+    const indent = indentOf(bullet);
     return paragraphRuns(
       bullet.text,
       { fontSize: size, color: 'tx1', align: 'left' },
       {
-        bullet: { indent: BULLET_INDENT_POINTS, characterCode: bullet.isInner ? '2013' : '2022' },
+        bullet: bullet.number
+          ? { indent, type: 'number', numberStartAt }
+          : { indent, characterCode: bullet.isInner ? '2013' : '2022' },
         indentLevel: bullet.isInner ? 1 : 0,
         paraSpaceBefore: spaceBefore,
         lineSpacingMultiple: LINE_SPACING,

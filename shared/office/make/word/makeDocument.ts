@@ -10,10 +10,10 @@ import {
   TextRun,
 } from 'docx';
 import type { Token, Tokens } from 'marked';
-import { AUTHOR, languageOf, type Pictures } from '../design.ts';
-import { known, plainText, readMarkdown, type WordToken } from './markdownTokens.ts';
+import { AUTHOR, type Pictures } from '../design.ts';
+import { known, plainText, readMarkdown, takeFootnotes, type WordToken } from './markdownTokens.ts';
 import { splitByPages } from './pageParts.ts';
-import { type Room, textRuns, wordRuns } from './wordRuns.ts';
+import { type Footnotes, type Room, textRuns, wordRuns } from './wordRuns.ts';
 import {
   DEEPEST_LIST,
   LIST_INDENT,
@@ -31,6 +31,7 @@ type Block = Paragraph | Table;
 
 interface Place {
   readonly pictures: Pictures;
+  readonly footnotes: Footnotes;
   /** The marks of the lists so far. Each numbered list has its own, or it would count on. */
   readonly lists: { reference: string; levels: ILevelsOptions[] }[];
   /** The heading that is the document's title, if there is one. */
@@ -52,7 +53,8 @@ const SHORT_CODE_LINES = 20;
 const indentOf = ({ depth }: Place) => Math.min(depth, DEEPEST_LIST + 1) * LIST_INDENT;
 
 function roomOf(place: Place): Room {
-  return { pictures: place.pictures, width: place.width - indentOf(place) };
+  const { pictures, footnotes } = place;
+  return { pictures, footnotes, width: place.width - indentOf(place) };
 }
 
 function paragraph(place: Place, options: IParagraphOptions): Paragraph {
@@ -64,13 +66,28 @@ function paragraph(place: Place, options: IParagraphOptions): Paragraph {
   });
 }
 
+/** "尊敬的王经理：", and what ends a letter, stand at the edge of the page. */
+const AT_EDGE = /^[^，。；\d]{1,20}[：:]$|^敬礼/;
+
+/** Chinese paragraphs begin two characters further in; none that is an address or a list of its own. */
+function isIndented(text: string, { depth, style, alignment }: Place): boolean {
+  const isPlain = depth === 0 && !style && !alignment;
+  return isPlain && /^(?!\s)[^\n]*\p{Script=Han}[^\n]*$/u.test(text) && !AT_EDGE.test(text.trim());
+}
+
 /** A picture that stands alone is centred unless told otherwise, with its description below it. */
 function textBlocks(tokens: readonly Token[], place: Place): Block[] {
   const children = wordRuns(tokens, roomOf(place));
   const [only, ...others] = known(tokens);
   if (only?.type !== 'image' || others.length > 0) {
-    const announcesNext = /[:：]\s*$/.test(plainText(tokens));
-    return [paragraph(place, { children, ...(announcesNext && { keepNext: true }) })];
+    const text = plainText(tokens);
+    return [
+      paragraph(place, {
+        children,
+        ...(/[:：]\s*$/.test(text) && { keepNext: true }),
+        ...(isIndented(text, place) && { indent: { firstLine: LIST_INDENT } }),
+      }),
+    ];
   }
   const picture = paragraph(
     { alignment: 'center', ...place },
@@ -166,7 +183,9 @@ function findTitle(tokens: readonly WordToken[]): Tokens.Heading | undefined {
 }
 
 export async function makeDocument(markdown: string, pictures: Pictures): Promise<Uint8Array> {
-  const tokens = readMarkdown(markdown);
+  const { text, texts } = takeFootnotes(markdown);
+  const footnotes: Footnotes = { texts, placed: {} };
+  const tokens = readMarkdown(text);
   const title = findTitle(tokens);
   const lists = [{ reference: BULLETS, levels: listLevels() }];
   const pageNumber = new TextRun({ children: [PageNumber.CURRENT] });
@@ -175,11 +194,12 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
   });
   const margin = { top: MARGIN, bottom: MARGIN, left: MARGIN, right: MARGIN };
   const sections = splitByPages(tokens).map(({ orientation, tokens }, index) => ({
-    properties: { page: { size: { ...PAGE, orientation }, margin } },
+    properties: { page: { size: { ...PAGE, orientation }, margin }, titlePage: index === 0 },
     // The other sections take that of the first.
     ...(index === 0 && { footers: { default: footer } }),
     children: blocks(tokens, {
       pictures,
+      footnotes,
       lists,
       title,
       depth: 0,
@@ -191,8 +211,9 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
     creator: AUTHOR,
     lastModifiedBy: AUTHOR,
     title: title ? plainText(title.tokens) : '',
-    styles: wordStyles(languageOf(markdown)),
+    styles: wordStyles(markdown),
     numbering: { config: lists },
+    footnotes: footnotes.placed,
     sections,
   });
   return new Uint8Array(await Packer.toArrayBuffer(document));

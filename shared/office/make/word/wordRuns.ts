@@ -1,8 +1,10 @@
 import {
   ExternalHyperlink,
+  FootnoteReferenceRun,
   ImageRun,
   type IRunOptions,
   type ParagraphChild,
+  Paragraph,
   Tab,
   TextRun,
 } from 'docx';
@@ -12,7 +14,8 @@ import { fitInto } from '../measure.ts';
 import { decodeEntities, known, LINE_BREAK } from './markdownTokens.ts';
 
 const TWIPS_PER_PIXEL = 15;
-const TALLEST_PICTURE_PIXELS = 560;
+/** Screenshots and diagrams need more room than photos. */
+const TALLEST_PICTURE_PIXELS = { png: 560, jpeg: 320 };
 /** A click on any other kind of address could start a program. */
 const WEB_ADDRESS = /^(?:https?|mailto):/i;
 
@@ -22,6 +25,29 @@ const looks = { strong: { bold: true }, em: { italics: true }, del: { strike: tr
 export interface Room {
   readonly pictures: Pictures;
   readonly width: number;
+  readonly footnotes: Footnotes;
+}
+
+/** `placed` are those that the text has named so far, each by its number. */
+export interface Footnotes {
+  readonly texts: ReadonlyMap<string, readonly Token[]>;
+  readonly placed: Record<number, { children: Paragraph[] }>;
+}
+
+const FOOTNOTE_MARK = /\[\^([^\]\s]+)\]/;
+
+/** Every second piece of the text is the name of a footnote. */
+function notedRuns(text: string, room: Room, look: IRunOptions): ParagraphChild[] {
+  return text.split(FOOTNOTE_MARK).flatMap((piece, index): ParagraphChild[] => {
+    if (index % 2 === 0) return textRuns(piece, look);
+    const note = room.footnotes.texts.get(piece);
+    if (!note) return textRuns(`[^${piece}]`, look);
+    const { placed } = room.footnotes;
+    const number = Object.keys(placed).length + 1;
+    placed[number] = { children: [] };
+    placed[number].children.push(new Paragraph({ children: wordRuns(note, room) }));
+    return [new FootnoteReferenceRun(number)];
+  });
 }
 
 function pictureRun({ href, text }: Tokens.Image, room: Room): ImageRun {
@@ -30,7 +56,7 @@ function pictureRun({ href, text }: Tokens.Image, room: Room): ImageRun {
   return new ImageRun({
     type: picture.format === 'png' ? 'png' : 'jpg',
     data: picture.bytes,
-    transformation: fitInto(picture, widest, TALLEST_PICTURE_PIXELS),
+    transformation: fitInto(picture, widest, TALLEST_PICTURE_PIXELS[picture.format]),
     altText: { name: text, description: text },
   });
 }
@@ -71,7 +97,7 @@ export function wordRuns(
         return [];
       case 'text':
         if (token.tokens) return wordRuns(token.tokens, room, look);
-        return textRuns(decodeEntities(token.text), look);
+        return notedRuns(decodeEntities(token.text), room, look);
       case 'escape':
         return textRuns(token.text, look);
       default:

@@ -1,5 +1,5 @@
 import { type ILevelsOptions, type IParagraphStyleOptions, type IStylesOptions } from 'docx';
-import { colours, FONT } from '../design.ts';
+import { colours, FONT, languageOf, latinLanguageOf } from '../design.ts';
 
 /** A4, in twentieths of a point like every length in a document. */
 export const PAGE = { width: 11_906, height: 16_838 };
@@ -34,12 +34,13 @@ const style = (id: string, name: string, look: Partial<IParagraphStyleOptions>) 
   ...look,
 });
 
-export function wordStyles(language: string): IStylesOptions {
+export function wordStyles(text: string): IStylesOptions {
+  const language = { value: latinLanguageOf(text), eastAsia: languageOf(text) };
   const quiet = { size: 18, color: colours.quiet };
   return {
     default: {
       document: {
-        run: { font: FONT, size: 21, language: { value: 'en-US', eastAsia: language } },
+        run: { font: FONT, size: 21, language },
         paragraph: { spacing: { after: PARAGRAPH_GAP, line: 264, lineRule: 'auto' } },
       },
       title: {

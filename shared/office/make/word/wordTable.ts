@@ -8,6 +8,8 @@ import { TABLE_POINTS, TEXT_WIDTH, thinLine, tinted } from './wordStyles.ts';
 /** In points. A table with many columns gets smaller before its words and figures break. */
 const USUAL_SIZES = [TABLE_POINTS, 9, 8];
 const SIZES = [...USUAL_SIZES, 7];
+/** It is to be written in by hand. */
+const BLANK_ROW = { value: 600, rule: 'atLeast' } as const;
 const MOST_COLUMNS = 20;
 const SIDES = ['top', 'bottom', 'left', 'right', 'insideHorizontal', 'insideVertical'];
 
@@ -39,7 +41,7 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
   const { points, padding, widths } = fits.find(({ isCramped }) => !isCramped) ?? fits.at(-1)!;
   const look = points === TABLE_POINTS ? {} : { size: points * 2 };
   const alignments = columns.map(
-    (cells, at) => align[at] ?? (holdsFigures(cells.slice(1)) ? 'right' : 'left'),
+    (cells, at) => align[at] ?? (at > 0 && holdsFigures(cells.slice(1)) ? 'right' : 'left'),
   );
   const toCell = ({ tokens, header: isHeading }: Tokens.TableCell, at: number) =>
     new TableCell({
@@ -55,6 +57,7 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
         }),
       ],
     });
+  const hasHeadings = rows.length === 0 || columns.some(([heading]) => heading!.trim());
   return new Table({
     width: { size: room.width, type: 'dxa' },
     indent: { size: indent, type: 'dxa' },
@@ -62,11 +65,12 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
     layout: 'fixed',
     margins: { top: 60, bottom: 60, left: padding, right: padding },
     borders: Object.fromEntries(SIDES.map((side) => [side, thinLine])),
-    rows: [header, ...rows].map(
+    rows: (hasHeadings ? [header, ...rows] : rows).map(
       (cells) =>
         new TableRow({
           cantSplit: true,
           ...(cells === header && { tableHeader: true }),
+          ...(cells.every(({ text }) => !text.trim()) && { height: BLANK_ROW }),
           children: cells.map(toCell),
         }),
     ),
