@@ -76,9 +76,17 @@ const page = `<!doctype html>
             if (data && !data.method) requests.end(data.id);
           }
         } else if (inner && source === inner.contentWindow) {
-          hear(data);
+          if (data && data.method === 'orvane/print') printApp(data.params);
+          else hear(data);
         }
       });
+      function printApp({ height }) {
+        if (!navigator.userActivation.isActive) return;
+        inner.style.height = height + 'px';
+        document.body.style.overflow = 'visible';
+        print();
+        inner.style.height = document.body.style.overflow = '';
+      }
       function passOnEscape() {
         addEventListener('keydown', (event) => setTimeout(() => {
           if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
@@ -90,6 +98,7 @@ const page = `<!doctype html>
         requests = makeGate();
         others = makeGate(${MESSAGE_MS});
         inner = document.createElement('iframe');
+        inner.name = 'orvane-new';
         inner.sandbox = 'allow-scripts allow-forms';
         inner.srcdoc = resource.html + '<script>(' + passOnEscape + ')()</' + 'script>';
         document.body.append(inner);
@@ -120,7 +129,7 @@ function contentPolicy(query: URLSearchParams): string {
     ['font-src', `data: ${resources}`],
     ['media-src', `data: blob: ${resources}`],
     ['worker-src', 'blob:'],
-    ['connect-src', domains(query, 'connect_domains') || "'none'"],
+    ['connect-src', `${domains(query, 'connect_domains')} data: blob:`],
     ['frame-src', domains(query, 'frame_domains') || "'none'"],
     ['base-uri', domains(query, 'base_uri_domains') || "'none'"],
     ['form-action', "'none'"],

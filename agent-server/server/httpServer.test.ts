@@ -76,7 +76,7 @@ test('the lists of an extension page cannot add rules to its policy', async () =
   });
   const response = await fetch(`http://${address}/mcp-app-proxy?${query}`);
   const policy = response.headers.get('Content-Security-Policy')?.split('; ') ?? [];
-  expect(policy).toContain('connect-src https://a.example');
+  expect(policy).toContain('connect-src https://a.example data: blob:');
   expect(policy.filter((rule) => rule.startsWith('script-src'))).toEqual([
     "script-src 'unsafe-inline' 'unsafe-eval' blob:",
   ]);

@@ -25,7 +25,7 @@ export function McpAppFrame({ title, height, ...setting }: McpAppFrameProps) {
       ref={frame}
       title={title}
       // oxlint-disable-next-line react/iframe-missing-sandbox -- it is not this page's origin that it keeps
-      sandbox="allow-scripts allow-same-origin allow-forms"
+      sandbox="allow-scripts allow-same-origin allow-forms allow-modals"
       className="block size-full min-h-full"
       style={{ height }}
     />

@@ -5,9 +5,11 @@ import {
   PostMessageTransport,
 } from '@modelcontextprotocol/ext-apps/app-bridge';
 import { isObject } from '../../agent/agentMeta.ts';
+import { desktopBridge } from '../../agent/bridge.ts';
 import { mcpHostCapabilities } from '../../agent/connection/acpConnection.ts';
 import { readAppStorage } from '../../agent/extensions/apps.ts';
 import type { JsonObject, ToolResultValue } from '../../agent/message.ts';
+import { download } from '../../shell/files/download.ts';
 import { answerAppRequests, type AppReach, type AppToolResult } from './appRequests.ts';
 import type { AppPage } from './appResource.ts';
 import { keepStorage, withStorage } from './appStorage.ts';
@@ -44,6 +46,7 @@ export class AppConnection {
   #shownHtml: string | undefined;
   /** What the page finds in its `localStorage`; only one that the agent has made has any. */
   #stored: string | undefined;
+  #kept: Promise<unknown> = Promise.resolve();
   /** What the page has got; undefined until it has said that it listens. */
   #told: Pick<AppSetting, 'toolInput' | 'toolResult'> | undefined;
 
@@ -129,13 +132,35 @@ export class AppConnection {
 
   /** The page tells what has changed since once this is kept. */
   async #keep({ changes }: JsonObject): Promise<void> {
-    if (this.#stored === undefined) return;
-    await keepStorage(this.#setting.resourceUri, changes, this.#setting.notKeptText);
+    const { resourceUri, notKeptText } = this.#setting;
+    this.#kept = this.#kept.then(() => keepStorage(resourceUri, changes, notKeptText));
+    await this.#kept;
     this.#frame.contentWindow?.postMessage({ method: 'orvane/kept' }, '*');
   }
 
+  async #showAnew(): Promise<void> {
+    await this.#kept;
+    this.#stored = await readAppStorage(this.#setting.resourceUri);
+    this.#shownHtml = undefined;
+    this.#tell();
+  }
+
+  async #save({ file, name }: JsonObject): Promise<void> {
+    if (file instanceof Blob && (await this.#use.isRecent()))
+      download(new File([file], String(name) || 'file', { type: file.type }));
+  }
+
+  #notify({ title, body }: JsonObject): void {
+    desktopBridge.showNotification({ title: String(title), body: String(body) });
+  }
+
   async #hear(method: unknown, params: JsonObject): Promise<void> {
-    if (method === 'orvane/keep') return this.#keep(params);
+    if (this.#stored !== undefined) {
+      if (method === 'orvane/keep') return this.#keep(params);
+      if (method === 'orvane/anew') return this.#showAnew().catch(this.#fail);
+      if (method === 'orvane/save') return this.#save(params);
+      if (method === 'orvane/notify') return this.#notify(params);
+    }
     // An app leaves its place in the conversation only when the user wants it to.
     const isLeaving = method === 'ui/request-display-mode' && params['mode'] !== 'inline';
     if (!isLeaving || (await this.#use.isRecent())) this.#setting.onHeard(method, params);

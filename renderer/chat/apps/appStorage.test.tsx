@@ -21,9 +21,10 @@ const script = `[${uses.map((use) => `() => (${use})`).join()}].map((use) => JSO
 /** Shows the page as those of apps are shown, and hears it. */
 function showApp(html: string, kept: unknown[] = []) {
   const frame = document.createElement('iframe');
-  frame.sandbox = 'allow-scripts';
+  frame.name = 'orvane-new';
+  frame.sandbox = 'allow-scripts allow-forms';
   frame.srcdoc = withStorage(html, JSON.stringify(kept));
-  const heard: { said?: unknown; params?: unknown }[] = [];
+  const heard: { said?: unknown; method?: unknown; params?: unknown }[] = [];
   const hear = ({ source, data }: MessageEvent) => {
     if (source === frame.contentWindow) heard.push(data);
   };
@@ -76,4 +77,59 @@ test('a page tells what it stores at once, and what came meanwhile when that is 
   await expect.poll(told).toEqual([first, 'all']);
   tell({ method: 'orvane/kept' });
   await expect.poll(told).toEqual([first, 'all', { changes: [['a', '4999']] }]);
+});
+
+test('a page that leaves tells the rest, and instead of starting again with old entries it asks for new ones', async () => {
+  const { heard } = showApp(
+    `<form></form><script>
+      localStorage.count = Number(localStorage.count) + 1;
+      setTimeout(() => {
+        localStorage.last = 1;
+        document.forms[0].submit();
+      });
+    </script>`,
+    [['count', '0']],
+  );
+  await expect.poll(() => heard.map(({ method }) => method)).toContain('orvane/anew');
+  expect(heard.map(({ params }) => params)).toEqual([
+    { changes: [['count', '1']] },
+    { changes: [['last', '1']] },
+    {},
+  ]);
+});
+
+test('a page that writes itself anew goes on telling what it stores', async () => {
+  const { heard, tell } = showApp(
+    `<script>
+      setTimeout(() => {
+        document.write('<p>printed');
+        localStorage.a = 1;
+        setTimeout(() => (localStorage.b = 2));
+      });
+    </script>`,
+  );
+  const told = () => heard.map(({ params }) => params);
+  await expect.poll(told).toEqual([{ changes: [['a', '1']] }]);
+  tell({ method: 'orvane/kept' });
+  await expect.poll(told).toEqual([{ changes: [['a', '1']] }, { changes: [['b', '2']] }]);
+});
+
+test('a page exports by a link, keeps its place after others and has a storage for the session', async () => {
+  const { heard } = showApp(
+    `<a href="#end">End</a><p id="end"><script>
+      sessionStorage.tab = 2;
+      const link = document.createElement('a');
+      link.href = URL.createObjectURL(new Blob(['a,b']));
+      link.download = 'list.csv';
+      link.click();
+      URL.revokeObjectURL(link.href);
+      document.querySelector('a').click();
+      parent.postMessage({ said: [location.hash, sessionStorage.tab] }, '*');
+    </script>`,
+  );
+  await expect.poll(() => heard).toHaveLength(2);
+  const { params } = heard.find(({ method }) => method === 'orvane/save') ?? {};
+  const { file, name } = params as { file: Blob; name: string };
+  expect([name, await file.text()]).toEqual(['list.csv', 'a,b']);
+  expect(heard).toContainEqual({ said: ['#end', '2'] });
 });

@@ -1,13 +1,15 @@
 import { changeAppStorage } from '../../agent/extensions/apps.ts';
 import { showErrorToast, toast } from '../../shell/toasts/toasts.ts';
+import { playBrowser } from './appBrowser.ts';
 
 const RETRY_MS = 1_000;
 
 /**
  * Runs in an app's page, whose frame without an origin has no storage, and must not use anything
- * around it. Each change is told to the window; while one is being kept, the next ones wait together.
+ * around it. Each change of what is `kept` is told to the window; while one is being kept, the next
+ * ones wait together.
  */
-function playStorage(kept: [key: string, text: string][]): void {
+function playStorage(name: string, kept?: [key: string, text: string][]): void {
   // As in browsers; counted in characters.
   const limit = 5 * 1024 * 1024;
   const texts = new Map(kept);
@@ -17,18 +19,25 @@ function playStorage(kept: [key: string, text: string][]): void {
   let isKeeping = false;
 
   function tell(): void {
+    // `document.write` takes them away.
+    addEventListener('message', hear);
+    addEventListener('beforeunload', leave);
     if (changes.size === 0 || isKeeping) return;
     isKeeping = true;
     const params = { changes: [...changes] };
     changes.clear();
     parent.postMessage({ jsonrpc: '2.0', method: 'orvane/keep', params }, '*');
   }
-  addEventListener('message', (event: MessageEvent<{ method?: unknown } | null>) => {
+  function hear(event: MessageEvent<{ method?: unknown } | null>): void {
     if (event.data?.method !== 'orvane/kept') return;
     event.stopImmediatePropagation();
+    leave();
+  }
+  function leave(): void {
     isKeeping = false;
     tell();
-  });
+  }
+  if (kept) tell();
 
   function change(key: string, text: string | null): void {
     const old = texts.get(key) ?? null;
@@ -42,6 +51,7 @@ function playStorage(kept: [key: string, text: string][]): void {
     size += added;
     if (text === null) texts.delete(key);
     else texts.set(key, text);
+    if (!kept) return;
     changes.set(key, text);
     queueMicrotask(tell);
   }
@@ -74,7 +84,7 @@ function playStorage(kept: [key: string, text: string][]): void {
       return { value: text, writable: true, enumerable: true, configurable: true };
     },
   });
-  Object.defineProperty(window, 'localStorage', { value });
+  Object.defineProperty(window, name, { value });
 }
 
 const START = /^(?:\s|<!--[^]*?-->)*(?:<!doctype[^>]*>)?/i;
@@ -82,7 +92,11 @@ const START = /^(?:\s|<!--[^]*?-->)*(?:<!doctype[^>]*>)?/i;
 /** The page of an app with what it has stored (as JSON), there before its first script runs. */
 export function withStorage(html: string, kept: string): string {
   const data = kept.replaceAll('<', String.raw`\u003c`);
-  const script = `<script>(${playStorage.toString()})(${data})</script>`;
+  const script = `<script>
+    (${playBrowser.toString()})();
+    for (const of of [['sessionStorage'], ['localStorage', ${data}]])
+      (${playStorage.toString()})(...of);
+  </script>`;
   return html.replace(START, (start) => start + script);
 }
 

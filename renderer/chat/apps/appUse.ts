@@ -56,7 +56,8 @@ export class AppUse {
     let grabs = 0;
     const check = async ({ target }: FocusEvent) => {
       await pause(0);
-      if (document.activeElement !== this.#frame || lastKey === 'Tab') return;
+      const { activeElement } = document;
+      if (activeElement !== this.#frame || activeElement === target || lastKey === 'Tab') return;
       const isClicked = this.#frame.matches(':hover') && (await this.#ask());
       this.#grabbedAt = isClicked ? -Infinity : performance.now();
       if (isClicked) return;
