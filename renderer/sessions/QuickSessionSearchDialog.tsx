@@ -10,6 +10,7 @@ import { Button } from '../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '../shell/ui/Dialog.tsx';
 import { Input } from '../shell/ui/Input.tsx';
 import { SessionSearch } from './sessionSearch.ts';
+import { isTaskWorkspaceDir } from './sidebarState.ts';
 
 /** What up and down go through. */
 const ENTRIES = 'input, li > button';
@@ -92,7 +93,7 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
                 >
                   <span className="block truncate">{session.name || '未命名会话'}</span>
                   <small className="block truncate text-xs text-text-tertiary">
-                    {session.workingDir}
+                    {isTaskWorkspaceDir(session.workingDir) ? '无项目' : session.workingDir}
                   </small>
                 </button>
               </li>

@@ -11,7 +11,7 @@ import {
 import { memo, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import type { SessionListItem } from '../../agent/session/sessions.ts';
-import { sessionActivityTime } from '../sidebarState.ts';
+import { isTaskWorkspaceDir, sessionActivityTime } from '../sidebarState.ts';
 import { formatTimestamp } from '../../shell/texts/formats.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import {
@@ -160,7 +160,7 @@ export const SessionItem = memo(function SessionItem({
         <span className={detail}>
           <Folder aria-hidden />
           <span className="truncate" title={workingDir}>
-            {workingDir}
+            {isTaskWorkspaceDir(workingDir) ? '无项目' : workingDir}
           </span>
         </span>
       </div>

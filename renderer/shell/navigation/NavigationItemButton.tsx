@@ -19,8 +19,8 @@ export function NavigationItemButton({ item, active, onClick }: NavigationItemBu
       onClick={onClick}
       {...prefetchScreen(item.path)}
       className={classes(
-        'flex h-8 w-full items-center gap-2.5 rounded-md px-3 text-left text-sm hover:bg-background-tertiary',
-        active && 'bg-background-tertiary',
+        'flex h-8 w-full items-center gap-2.5 rounded-md px-3 text-left text-sm',
+        active ? 'bg-background-tertiary' : 'hover:bg-background-tertiary/50',
       )}
     >
       <Icon className="size-5 shrink-0 text-text-secondary" strokeWidth={1.5} aria-hidden />

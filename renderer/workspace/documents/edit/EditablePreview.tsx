@@ -60,8 +60,7 @@ function Editable({ children, ...tab }: EditablePreviewProps) {
   return (
     <>
       <FileActions>
-        {/* The room of "编辑" stays taken, or a double click there would press the next button. */}
-        {model ? <span className="w-14.5" /> : status}
+        {!model && status}
         {!model && (
           <Button ref={heir} size="xs" variant="outline" disabled={isBusy} onClick={start}>
             <Pencil aria-hidden />
