@@ -18,6 +18,12 @@ function listCells([top, left]: CellPlace, [bottom, right]: CellPlace, known: nu
   );
 }
 
+/** Once protection is taken off, a sheet may still say what it would allow. */
+export const isProtected = (sheet: Document): boolean =>
+  xmlElements(sheet, 'sheetProtection').some((one) =>
+    /^(?:1|true)$/.test(one.getAttribute('sheet') ?? ''),
+  );
+
 /** The references of the cells that must not change for where they lie, whatever they hold. */
 export function findLockedCells(sheet: Document, tables: readonly Document[]): Set<string> {
   const locked = new Set<string>();
@@ -37,7 +43,8 @@ export function findLockedCells(sheet: Document, tables: readonly Document[]): S
     if (range) lock(...parseCellRange(range), 1);
   }
   // A table's own part repeats its headings and its totals; Excel calls a difference damage.
-  for (const table of tables.flatMap((part) => xmlElements(part, 'table'))) {
+  // Its alternative text stands in an element called table, too.
+  for (const table of tables.map((part) => part.documentElement!)) {
     const [[top, left], [bottom, right]] = parseCellRange(table.getAttribute('ref') ?? '');
     if (table.getAttribute('headerRowCount') !== '0') lock([top, left], [top, right]);
     if (Number(table.getAttribute('totalsRowCount')) > 0) lock([bottom, left], [bottom, right]);

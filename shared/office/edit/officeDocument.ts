@@ -24,6 +24,7 @@ import {
   readRequiredPart,
 } from './editablePackage.ts';
 import type { EditPage, Edits, OfficeKind } from './editPage.ts';
+import { isProtected } from './lockedCells.ts';
 import { readParagraphs } from './paragraphs.ts';
 import { buildSheetModel, type WorkbookTables } from './sheetModel.ts';
 import { askForCalculation, dropStaleResults } from './staleResults.ts';
@@ -152,7 +153,7 @@ export async function loadSheets(
     if ((entry.getAttribute('state') || 'visible') !== 'visible') continue;
     const document = await readRequiredPart(file, path);
     sheets.set(path, document);
-    if (xmlElements(document, 'sheetProtection').length > 0) continue;
+    if (isProtected(document)) continue;
     const name = entry.getAttribute('name') ?? '';
     const tables = await readTables(file, path, document);
     const own = [...tables.keys()];
@@ -191,32 +192,6 @@ export async function loadSheets(
   for (const path of changed) written.set(path, sheets.get(path)!);
   for (const [path, document] of written) writeXmlPart(file.zip, path, document);
   return pages;
-}
-
-export const PAGE_EDGE = /\/(?:header|footer)\d*\.xml(?:#|$)/;
-
-/** What stands at the top and the bottom of the pages of a Word file. */
-async function loadPageEdges(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
-  const targets = await readPartRelationships(file, await findMainPart(file, 'word/document.xml'));
-  const pages: EditPage[] = [];
-  for (const path of new Set(targets.values())) {
-    if (!PAGE_EDGE.test(path)) continue;
-    const document = await readRequiredPart(file, path);
-    const content = { document, path, name: '', isPresentation: false, lookOf: () => ({}) };
-    pages.push(readParagraphs(content, edits));
-    writeIfEdited(file, path, document, edits);
-  }
-  return pages;
-}
-
-/** The texts of an open Word file, with those of its page edges, or of an open presentation. */
-export async function editTexts(
-  file: OfficePackage,
-  kind: 'docx' | 'pptx',
-  edits: Edits = new Map(),
-): Promise<EditPage[]> {
-  const pages = await loaders[kind](withOwnBudget(file), edits);
-  return kind === 'pptx' ? pages : [...pages, ...(await loadPageEdges(withOwnBudget(file), edits))];
 }
 
 const loaders = { docx: loadWord, pptx: loadSlides, xlsx: loadSheets };

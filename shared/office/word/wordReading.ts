@@ -100,6 +100,10 @@ async function readPageEdges(
   return [...edges];
 }
 
+/** A number says something alone, as in the first column of a list. */
+export const isShown = (label: string, text: string) =>
+  !!text.trim() || /[\p{L}\p{N}]/u.test(label);
+
 /** The body of a Word document with what Word adds to its texts. */
 export class WordReading {
   readonly document: Document;
@@ -136,7 +140,7 @@ export class WordReading {
   lineOf(paragraph: Element): string {
     const text = this.textOf(paragraph);
     const { label } = this.lookOf(paragraph);
-    return label && text.trim() ? `${label} ${text}` : text;
+    return label && isShown(label, text) ? `${label} ${text}` : text;
   }
 
   /** The notes to which the texts inside `node` refer, each once and behind its mark. */

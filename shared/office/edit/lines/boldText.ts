@@ -1,10 +1,13 @@
-/** Bold text, which people used to Markdown write between `**`. */
+/** Bold text. In what was typed, `BOLD` stands at both of its ends. */
 import type { Element } from '@xmldom/xmldom';
 import { createLike } from '../xmlWriting.ts';
 import { isWord, putSetting, settingIn, settingsOf, valueIn } from './settings.ts';
 
+/** Unicode keeps it for a program's own use. */
+export const BOLD = '\uFDD1';
+
 /** Every other piece is bold. */
-export const cutAtBold = (text: string) => text.split(/\*\*(?=\S)(.+?)(?<=\S)\*\*/);
+export const cutAtBold = (text: string) => text.split(BOLD);
 
 export const isBoldLook = (look: Element | undefined) =>
   look?.getAttribute('b') === '1' ||

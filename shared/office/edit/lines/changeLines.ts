@@ -4,16 +4,27 @@ import { markedText, xmlParagraphs } from '../../xmlParts.ts';
 import { cutAtBold } from './boldText.ts';
 import { fillParagraph } from './copiedLooks.ts';
 import { passEndBack } from './groupEnd.ts';
-import { type LineForm, readForm, withoutMarks } from './lineForm.ts';
-import { readTyped } from './markdownHabits.ts';
+import type { LineForm } from './lineForm.ts';
 import { addLine, type Room } from './newLine.ts';
 import { pairLines, type Step } from './pairLines.ts';
 import { rewriteParagraph } from './paragraphText.ts';
 import { removeParagraph } from './removeParagraph.ts';
 import { readLine, type ShownLine } from './shownLines.ts';
-import { typedText } from './typedText.ts';
+import { readTyped, textBeside, withoutMarks } from './typedLines.ts';
 import { columnCells, isCovered, refuseCovered } from './tableCells.ts';
 import { removeRow } from './tableRows.ts';
+
+/** Blanks don't say which of them a merged cell covers: a text beside its place is meant for it. */
+function placeOf(
+  column: number,
+  cells: ReadonlyMap<number, Element>,
+  [old, wanted]: readonly [readonly string[], readonly string[]],
+): number {
+  if (cells.has(column)) return column;
+  const starts = Array.from(cells.keys());
+  const near = [starts.findLast((start) => start < column), starts.find((start) => start > column)];
+  return near.find((start) => start !== undefined && !old[start] && !wanted[start]) ?? column;
+}
 
 function changeRow({ element, form }: ShownLine, wanted: readonly string[], room: Room): void {
   const old = form.cells!;
@@ -21,9 +32,10 @@ function changeRow({ element, form }: ShownLine, wanted: readonly string[], room
     throw new Error(`This row has ${old.length} cells, not ${wanted.length}: ${form.text}`);
   }
   const cells = columnCells(element);
-  for (const [column, text] of wanted.entries()) {
+  for (const [typed, text] of wanted.entries()) {
+    if (text === old[typed]) continue;
+    const column = placeOf(typed, cells, [old, wanted]);
     const cell = cells.get(column);
-    if (text === old[column]) continue;
     if (!cell || isCovered(cell)) refuseCovered(element, column, text);
     else changeCell(cell, text, room);
   }
@@ -32,9 +44,11 @@ function changeRow({ element, form }: ShownLine, wanted: readonly string[], room
 function changeCell(cell: Element, text: string, { part, lists }: Room): void {
   const paragraphs = xmlParagraphs(cell);
   const wanted = text ? text.split('\n') : [];
-  if (!paragraphs.some((one) => markedText(one).trim())) fillParagraph(paragraphs[0]!, wanted[0]!);
+  if (!paragraphs.some((one) => markedText(one).trim()))
+    fillParagraph(paragraphs[0]!, withoutMarks(wanted[0]!));
   const lines = paragraphs.map((one) => readLine(part, one)).filter((line) => line.text);
-  changeLines(lines, wanted, { part, lines: [...lines], lists });
+  // Where the document numbers the rows, what was typed may be the number alone.
+  changeLines(lines, wanted, { part, lines: [...lines], lists }, true);
 }
 
 function rewrite(old: ShownLine, wanted: LineForm, room: Room): void {
@@ -43,8 +57,8 @@ function rewrite(old: ShownLine, wanted: LineForm, room: Room): void {
     return;
   }
   const { form, counted, element } = old;
-  const text = withoutMarks(typedText(wanted, old, room.part.isSlide), old.text);
-  const oldText = withoutMarks(counted ? form.text : form.label + form.text, old.text);
+  const text = withoutMarks(textBeside(wanted, old, room.part.isSlide), old);
+  const oldText = withoutMarks(counted ? form.text : form.label + form.text, old);
   if (text !== oldText) rewriteParagraph(element, wanted.heading ? cutAtBold(text).join('') : text);
 }
 
@@ -55,7 +69,12 @@ function remove({ element, form }: ShownLine, { lists }: Room): void {
 }
 
 /** Lines that stay as they are at both ends, and between them those that live on, come and go. */
-function findSteps(old: readonly ShownLine[], wanted: readonly string[]): Step[] {
+function findSteps(
+  old: readonly ShownLine[],
+  wanted: readonly string[],
+  room: Room,
+  isMoved: boolean,
+): Step[] {
   const isSame = ({ text }: ShownLine, lines: readonly string[]) => lines.join('\n') === text;
   // A paragraph with line breaks reads as several lines.
   const heights = old.map(({ text }) => text.split('\n').length);
@@ -72,10 +91,12 @@ function findSteps(old: readonly ShownLine[], wanted: readonly string[]): Step[]
   const changed = old.slice(first, last);
   const lines = wanted.slice(start, end);
   const isOne = changed.length === 1 && heights[first]! > 1 && lines.some(Boolean);
+  const above = old[first - 1] ?? room.lines[room.lines.indexOf(old[0]!) - 1];
+  const typed = readTyped(isOne ? [lines.join('\n')] : lines, changed, above, room, isMoved);
   const keep = (line: ShownLine) => ({ old: line, wanted: line.form });
   return [
     ...old.slice(0, first).map(keep),
-    ...pairLines(changed, isOne ? [readForm(lines.join('\n'))] : readTyped(lines)),
+    ...pairLines(changed, typed),
     ...old.slice(last).map(keep),
   ];
 }
@@ -84,8 +105,9 @@ export function changeLines(
   old: readonly ShownLine[],
   wanted: readonly string[],
   room: Room,
+  isMoved = false,
 ): void {
-  const steps = findSteps(old, wanted);
+  const steps = findSteps(old, wanted, room, isMoved);
   let above: ShownLine | undefined;
   for (const [index, step] of steps.entries()) {
     if (step.old && step.wanted && step.old.form !== step.wanted)
@@ -95,11 +117,8 @@ export function changeLines(
       const below = steps.slice(index).find((later) => later.old)?.old;
       const following = steps[index + 1];
       const next = following?.old ? undefined : following?.wanted;
-      above = addLine(
-        { ...step.wanted!, text: withoutMarks(step.wanted!.text, '') },
-        { above, below, next },
-        room,
-      );
+      const wanted = { ...step.wanted!, text: withoutMarks(step.wanted!.text) };
+      above = addLine(wanted, { above, below, next }, room);
     }
   }
   for (const { old: line, wanted: text } of steps) if (line && !text) remove(line, room);

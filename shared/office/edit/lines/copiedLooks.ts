@@ -2,7 +2,7 @@
 import type { Element } from '@xmldom/xmldom';
 import { childElements, isInSentence, xmlElements, xmlText } from '../../xmlParts.ts';
 import { createLike, preserveSpace } from '../xmlWriting.ts';
-import { cutAtBold, isBoldLook, makeBold } from './boldText.ts';
+import { BOLD, cutAtBold, isBoldLook, makeBold } from './boldText.ts';
 import { addChild, isWord, settingIn, spell } from './settings.ts';
 
 /** True only of the place or the text where it stands. */
@@ -120,8 +120,8 @@ function cutText(text: string, stretches: readonly Stretch[]): Piece[] {
   const length = measureHead(text, stretches);
   const [first, ...others] = stretches;
   if (length > 0) {
-    const head = { text: text.slice(0, length).replaceAll('**', ''), look: first!.look };
-    return [head, ...cutText(text.slice(length).replace(/^\*\*(?= )/, ''), others)];
+    const head = { text: text.slice(0, length).replaceAll(BOLD, ''), look: first!.look };
+    return [head, ...cutText(text.slice(length).replace(BOLD + ' ', ' '), others)];
   }
   // The beginning "Date:" says nothing of a text without one.
   const bodies = stretches.filter((one) => !/[:：] *$/.test(one.text));

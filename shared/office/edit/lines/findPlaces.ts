@@ -1,7 +1,9 @@
 /** Where the lines that are to change stand, and what reads there afterwards. */
-import { BULLET, foldWidth, type LineForm, MARK, readForm } from './lineForm.ts';
-import { alignDepths, shiftHeadings, withShownTabs } from './markdownHabits.ts';
-import type { ShownLine } from './shownLines.ts';
+import { BOLD } from './boldText.ts';
+import { BULLET, foldWidth, type LineForm, readForm } from './lineForm.ts';
+import { alignDepths, shiftHeadings, withShownTabs } from './typedLevels.ts';
+import { MARK, type ShownLine } from './shownLines.ts';
+import { readBold } from './typedLines.ts';
 
 export interface Place {
   /** The numbers of the first and the last line. */
@@ -13,6 +15,8 @@ export interface Place {
   readonly isWhole: boolean;
   /** How often the text stands there. */
   readonly times: number;
+  /** Its numbers were typed as they stood before, or not at all. */
+  readonly isMoved?: boolean;
 }
 
 /** What reading puts before the text: "#", the indent, a number or a bullet. */
@@ -75,7 +79,8 @@ export function findExact(lines: readonly ShownLine[], before: string, after: st
     }
     const isWhole = !tail.trim() && (!head.trim() || head === marksOf(lines[first]!));
     const wanted = joinRest([head, tail], lines[first]!, [before, after]);
-    places.push({ first, last, wanted, isWhole, times: 1 });
+    const isMoved = !!head && head === marksOf(lines[first]!);
+    places.push({ first, last, wanted, isWhole, times: 1, isMoved });
   }
   return places;
 }
@@ -87,18 +92,15 @@ export function findMoved(lines: readonly ShownLine[], before: string, after: st
     return label && text.replace(label, '').trimStart();
   });
   if (!old || !wanted) return [];
-  return findExact(lines, old, wanted).filter(({ first }) => {
-    const { counted, form } = lines[first]!;
-    return counted && form.text.startsWith(old.split('\n')[0]!);
+  return findExact(lines, old, wanted).flatMap((place) => {
+    const { counted, form } = lines[place.first]!;
+    const isHere = counted && form.text.startsWith(old.split('\n')[0]!);
+    return isHere ? { ...place, isMoved: true } : [];
   });
 }
 
 const plain = (text: string) =>
-  foldWidth(text)
-    .replace(MARK, '')
-    .replace(/\*\*|~~/g, '')
-    .replace(/\s+/g, ' ')
-    .trim();
+  foldWidth(readBold('', text)).replace(MARK, '').replaceAll(BOLD, '').replace(/\s+/g, ' ').trim();
 
 /** Whether both can only mean the same line, however its number, bullet and blanks are written. */
 function isAlike(shown: LineForm, typed: LineForm, isCounted: boolean): boolean {
@@ -115,7 +117,13 @@ function isAlike(shown: LineForm, typed: LineForm, isCounted: boolean): boolean 
 const piecesOf = (line: ShownLine, index: number) =>
   line.text.split('\n').map((text, place) => {
     const counted = place === 0 ? line.counted : undefined;
-    return { line, index, text, form: readForm(text, counted), isCounted: !!counted };
+    return {
+      line,
+      index,
+      text,
+      form: readForm(text, counted, line.form.heading > 0),
+      isCounted: !!counted,
+    };
   });
 
 /** Gives the lines of a text the "#" and the indents that `shown` has where `typed` was written. */
@@ -159,6 +167,10 @@ export function findAlike(lines: readonly ShownLine[], before: string, after: st
       if (wanted[own] === text) wanted[own] = found[at]!.text;
       else if (!form.heading && !form.label) wanted = addMarks(wanted, found[at]!.line, own);
     }
-    return [{ first, last, wanted: [...head, ...wanted, ...tail], isWhole: true, times: 1 }];
+    const isMoved = found.some(
+      ({ form, isCounted }, at) => isCounted && !!old[at]!.label && form.label !== old[at]!.label,
+    );
+    wanted = [...head, ...wanted, ...tail];
+    return [{ first, last, wanted, isWhole: true, times: 1, isMoved }];
   });
 }

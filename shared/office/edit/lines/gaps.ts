@@ -2,6 +2,7 @@
 import type { Element } from '@xmldom/xmldom';
 import { markedText, xmlElements } from '../../xmlParts.ts';
 import { paragraphLike } from './copiedLooks.ts';
+import { isSentence } from './findModel.ts';
 import type { Between, Spot } from './findSpot.ts';
 import type { LineForm } from './lineForm.ts';
 import {
@@ -13,7 +14,6 @@ import {
 } from './neighbours.ts';
 import { addChild, setAttribute } from './settings.ts';
 import type { ShownLine } from './shownLines.ts';
-import { isSentence } from './textModels.ts';
 
 /** What a reader sees in a paragraph besides its text. */
 const SEEN = 'drawing pict object AlternateContent fldChar fld sdt oMath'.split(' ');
@@ -79,7 +79,10 @@ export function findApart(
   const isClose = [wanted, above?.form].every((form) => form && !form.label && !isSentence(form));
   return {
     gap: pageEnd ?? (model && !isClose ? findGap(model.element) : undefined),
-    passesPageEnds: !!pageEnd || (!wanted.heading && !!below?.form.heading),
+    // What belongs to the chapter above stays on its page.
+    passesPageEnds:
+      !!pageEnd ||
+      (!!below?.form.heading && (!wanted.heading || wanted.heading > below.form.heading)),
   };
 }
 

@@ -1,4 +1,5 @@
 /** What a line says of itself by how it begins, whether it was read or typed. */
+import { BOLD } from './boldText.ts';
 
 export interface LineForm {
   /** How many "#" it has; 0 for running text. */
@@ -8,7 +9,7 @@ export interface LineForm {
   readonly label: string;
   /** The same for all labels that look alike, such as "一、" and "二、". */
   readonly kind: string;
-  /** Without all of that. */
+  /** Without all of that, with `BOLD` at both ends of what was typed as bold. */
   readonly text: string;
   /** Of a row of a table. */
   readonly cells?: readonly string[];
@@ -30,7 +31,7 @@ const LABEL = new RegExp(
     `§ ?${NUMBER}`,
     String.raw`\d{1,2}(?:\.\d{1,2})+`,
     '[①-⑳]',
-  ].join('|')})(?=\\s|\\*\\*|\\p{Script=Han}|$)\\s*`,
+  ].join('|')})(?=\\s|${BOLD}|\\p{Script=Han}|$)\\s*`,
   'iu',
 );
 /** Such a sign says something of its item, where a bullet says nothing. */
@@ -46,7 +47,7 @@ export const foldWidth = (text: string) =>
     .replace(/[‘’]/g, "'")
     .replace(/[“”]/g, '"');
 
-const kindOf = (label: string) =>
+export const kindOf = (label: string) =>
   !/[\p{L}\p{N}]/u.test(label)
     ? BULLET
     : foldWidth(label)
@@ -57,58 +58,44 @@ const kindOf = (label: string) =>
         .replace(/^(\W?)[A-Z]+(?=\W|$)/, '$1A')
         .replace(/[①-⑳]/, '①');
 
+/** The same for labels that count alike, however they are closed: "2." and "3、". */
+export const wayOf = ({ kind }: LineForm) => kind.replace(/[、)\]]$/, '.');
+
 const ROW = /^\s*\|.*\|\s*$/s;
+
+/** Between the lines of a cell. With a blank on both sides, it is a word of its text. */
+export const LINE_END = /(?<! )<br ?\/?>|<br ?\/?>(?! )/g;
 
 const splitRow = (line: string): string[] =>
   line
     .trim()
     .slice(1, -1)
     .split(/(?<!\\)\|/)
-    .map((cell) =>
-      cell
-        .trim()
-        .replaceAll('\\|', '|')
-        .replace(/<br ?\/?>/g, '\n'),
-    );
+    .map((cell) => cell.trim().replaceAll('\\|', '|').replace(LINE_END, '\n'));
+
+/** In "# of units" the sign is a word. */
+const mayBeHeading = (line: string) => !/^\s*#\s+[a-z]+[\s:]/.test(line);
 
 /** `counted` is the label that the document works out for itself. */
-export function readForm(line: string, counted?: string): LineForm {
+export function readForm(line: string, counted?: string, isHeading = mayBeHeading(line)): LineForm {
   if (ROW.test(line)) {
     return { heading: 0, depth: 0, label: '', kind: '', text: line.trim(), cells: splitRow(line) };
   }
-  const [, indent = '', marks = '', whole = ''] = /^(\s*)(?:(#{1,9})\s+)?(.*)$/s.exec(line)!;
+  const own = line.trimStart();
+  const indent = line.slice(0, line.length - own.length);
+  const [start = '', marks = ''] = (isHeading && /^(#{1,9})\s+/.exec(own)) || [];
+  const whole = own.slice(start.length);
   // In "**2. Costs**" and "**2.** Costs" the number is one, too.
-  const rest = whole.replace(/^\*\*(?=\S)/, '');
+  const strong = whole.startsWith(BOLD) ? BOLD : '';
+  const rest = whole.slice(strong.length);
   const [found = ''] = LABEL.exec(foldWidth(rest)) ?? [];
-  const length = counted ? counted.length + 1 : found.length;
-  const label = rest.slice(0, length);
-  const bold = whole.slice(0, whole.length - rest.length);
+  const label = rest.slice(0, counted ? counted.length + 1 : found.length);
+  const text = strong + rest.slice(label.length);
   return {
     heading: marks.length,
     depth: Math.floor(indent.replaceAll('\t', '  ').length / 2),
     label,
     kind: label && kindOf(label),
-    text: (bold + rest.slice(length)).replace(/^\*{4}/, '').trim(),
+    text: text.replace(BOLD + BOLD, '').trim(),
   };
-}
-
-/** A text becomes a heading or a row. A dash or a number can be typed into any text. */
-export function becomesOther(before: string, after: string): boolean {
-  const [old, wanted] = [readForm(before), readForm(after)];
-  return wanted.heading > old.heading || (!!wanted.cells && !old.cells);
-}
-
-/** Where a reading refers to a note, a comment or a figure. The text itself has no such mark. */
-export const MARK = /\[(?:(?:注|尾注|批注|图表|图示)\d+|Picture)\]/g;
-
-/** A new text without the marks that the old one shows of its own. */
-export function withoutMarks(text: string, old: string): string {
-  const known = new Set(old.match(MARK));
-  const strange = text.match(MARK)?.find((mark) => !known.has(mark));
-  if (strange) {
-    throw new Error(
-      `${strange} stands for a note or a figure, which cannot be added or moved. Leave it out.`,
-    );
-  }
-  return text.replace(MARK, '');
 }

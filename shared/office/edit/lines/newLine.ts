@@ -1,7 +1,7 @@
 /** Adds a line: a row or a paragraph, with the look of its neighbours. */
 import type { Element } from '@xmldom/xmldom';
 import { rowsOf } from '../../preview/blockReader.ts';
-import { markedText } from '../../xmlParts.ts';
+import { childElements, markedText } from '../../xmlParts.ts';
 import { createLike } from '../xmlWriting.ts';
 import { fillParagraph, paragraphLike } from './copiedLooks.ts';
 import { findModel } from './findModel.ts';
@@ -10,12 +10,11 @@ import { findApart, insertApart } from './gaps.ts';
 import { passEndOn } from './groupEnd.ts';
 import { BULLET, foldWidth, type LineForm } from './lineForm.ts';
 import { elementAfter, elementBefore, insertBefore, insertBehind } from './neighbours.ts';
-import { dropSetting, settingIn } from './settings.ts';
+import { dropSetting, settingIn, settingsOf } from './settings.ts';
 import { holderOf, readLine, readRow, type ShownLine, type ShownPart } from './shownLines.ts';
 import { tableOf } from './tableCells.ts';
-import { placeOnSlide } from './slideItems.ts';
 import { makeRow } from './tableRows.ts';
-import { typedText } from './typedText.ts';
+import { textBeside } from './typedLines.ts';
 import type { WordLists } from './wordLists.ts';
 
 /** What a change can see and use. */
@@ -35,7 +34,7 @@ function addRow(texts: readonly string[], { above, below }: Between, room: Room)
   }
   const rows = rowsOf(tableOf(beside.element));
   const at = rows.indexOf(beside.element) + (beside === above ? 1 : 0);
-  const row = makeRow(rows, at, texts);
+  const row = makeRow(rows, at, texts, room.part);
   if (beside === above) insertBehind(beside.element, row);
   else insertBefore(beside.element, row);
   if (beside === above) passEndOn(beside.element, row);
@@ -73,14 +72,46 @@ function joinList(
   lists?.join(item, neighbours, FIRST.test(foldWidth(label).trim()));
 }
 
+/** On a slide the depth of a text and its bullet or number are settings of its own. */
+function setDepth(settings: Element, depth: number): void {
+  const old = Number(settings.getAttribute('lvl'));
+  if (old === depth) return;
+  settings.setAttribute('lvl', String(depth));
+  const margin = (Number(settings.getAttribute('marL')) / (old + 1)) * (depth + 1);
+  if (margin) settings.setAttribute('marL', String(Math.round(margin)));
+}
+
+function setSign(settings: Element, isBullet: boolean): void {
+  const sign = createLike(settings, isBullet ? 'buChar' : 'buAutoNum');
+  if (isBullet) sign.setAttribute('char', BULLET);
+  else sign.setAttribute('type', 'arabicPeriod');
+  const others = childElements(settings);
+  const old = others.find(({ localName }) => /^bu(?:None|AutoNum|Char|Blip)$/.test(localName!));
+  const next = others.find(({ localName }) => /^(?:tabLst|defRPr|extLst)$/.test(localName!));
+  if (old) settings.replaceChild(sign, old);
+  else settings.insertBefore(sign, next ?? null);
+}
+
+function placeOnSlide(
+  paragraph: Element,
+  { label, kind, depth }: LineForm,
+  model: ShownLine | undefined,
+): void {
+  const settings = settingsOf(paragraph, 'pPr');
+  setDepth(settings, depth);
+  const isBullet = kind === BULLET;
+  if (label && model?.counted && isBullet !== (model.form.kind === BULLET))
+    setSign(settings, isBullet);
+}
+
 function addParagraph(typed: LineForm, between: Between, { part, lines, lists }: Room): ShownLine {
   const { above, below } = between;
   const at = above ? lines.indexOf(above) : lines.indexOf(below!) - 1;
   const wanted = asItem(typed, above, lines[at + 1]);
   const spot = findSpot(wanted, between, part);
   const model = findModel(lines, between, wanted, holderOf(spot.place));
-  const text = typedText(wanted, model, part.isSlide).replace(/^[☑☒]/, (tick) =>
-    typed.label.startsWith(tick) ? tick : '☐',
+  const text = textBeside(wanted, model, part.isSlide).replace(/^[☑☒]/, (tick) =>
+    [typed.label, typed.text].some((own) => own.startsWith(tick)) ? tick : '☐',
   );
   if (part.isSlide && !markedText(spot.place).trim()) {
     fillParagraph(spot.place, text);

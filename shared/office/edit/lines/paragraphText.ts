@@ -74,10 +74,10 @@ function spreadByLead(
 
 /** What is blank at both ends of the old text stays, such as the end of a page. */
 export function rewriteParagraph(paragraph: Element, typed: string): void {
-  const parts = cutAtBold(typed.trim().replaceAll('~~', ''));
-  const newText = parts.join('');
   const pieces = listPieces(paragraph);
   const oldText = pieces.map(({ text }) => text).join('');
+  const parts = cutAtBold(typed.trim());
+  const newText = parts.join('');
   const [start] = /^\s*/.exec(oldText)!;
   const [end] = /\s*$/.exec(oldText.slice(start.length))!;
   const editable = new Set(findOwnTexts(paragraph));

@@ -435,6 +435,35 @@ test.each([
   await expect(replace(report, 'docx', before, after)).rejects.toThrow(reason);
 });
 
+/** Ordinary texts with signs that mean something elsewhere. */
+const literal = [
+  '110101********8888',
+  '张**、李**、王**',
+  '2**3 = 8 und 3**2 = 9',
+  '约~~50元',
+  '*注：含税',
+  '-三度',
+  '5. Platz',
+  '7 Zwerge',
+  'A. Miller',
+  'Use <br> here',
+  '# of units',
+];
+
+test.each(literal)('%s is typed as it stands', async (text) => {
+  const places = [
+    ['测试', `测试\n${text}`],
+    ['2. 支付', `2. 支付\n3. ${text}`],
+    ['• 乙', `• ${text}`],
+    ['| 张三 | 32 |', `| ${text} | 32 |`],
+    ['# 计划', `# ${text}`],
+  ] as const;
+  for (const [before, after] of places) {
+    const changed = await partText(await replace(report, 'docx', before, after), BODY);
+    expect(changed.replaceAll('&lt;', '<').replaceAll('&gt;', '>')).toContain(`>${text}</w:t>`);
+  }
+});
+
 test('an item is moved in by hand where its list has no deeper level', async () => {
   const level =
     '<w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="•"/><w:pPr><w:ind w:left="360" w:hanging="360"/></w:pPr></w:lvl>';

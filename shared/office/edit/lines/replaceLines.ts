@@ -1,14 +1,16 @@
-/** Replaces texts of a document by the lines in which it is read. */
+/** A document that is open to be changed, by its lines or by pieces of its texts. */
 import type { Element, Node } from '@xmldom/xmldom';
 import { type OfficePackage, withOwnBudget } from '../../officePackage.ts';
 import { childElements, xmlElements } from '../../xmlParts.ts';
 import { refuseGuarded } from '../officeDocument.ts';
+import { readParagraphs } from '../paragraphs.ts';
 import { writeXmlPart } from '../xmlWriting.ts';
 import { changeLines } from './changeLines.ts';
 import { findAlike, findExact, findMoved, type Place } from './findPlaces.ts';
 import { readForm } from './lineForm.ts';
-import { withoutBlankLines, withShownChapters, withShownItems } from './markdownHabits.ts';
 import { listLines, readShownParts, type ShownLine, type ShownPart } from './shownLines.ts';
+import { withShownChapters, withShownItems } from './typedLevels.ts';
+import { readBold, readLineEnds, showsStars, withoutBlankLines } from './typedLines.ts';
 import { WordLists } from './wordLists.ts';
 
 export interface Replacement {
@@ -17,8 +19,12 @@ export interface Replacement {
   readonly replace_all?: boolean | undefined;
 }
 
-export const manyPlaces = (before: string, count: number) =>
-  new Error(`${JSON.stringify(before)} occurs ${count} times; add more of it, or set replace_all.`);
+function refuseMany({ before, replace_all }: Replacement, count: number): void {
+  if (count < 2 || replace_all) return;
+  throw new Error(
+    `${JSON.stringify(before)} occurs ${count} times; add more of it, or set replace_all.`,
+  );
+}
 
 interface Found extends Place {
   readonly part: ShownPart;
@@ -46,9 +52,13 @@ function copyToOtherForm(box: Element): void {
   }
 }
 
+/** The texts of a part that can change, by their ids. The edits are made in its document. */
+const readTexts = ({ document, path, isSlide }: ShownPart, edits = new Map<string, string>()) =>
+  readParagraphs({ document, path, name: '', isPresentation: isSlide, lookOf: () => ({}) }, edits)
+    .fields;
+
 const isRow = (line: string) => !!readForm(line).cells;
 
-/** A body or slides that are open to be changed. */
 export class LineEditor {
   readonly #file: OfficePackage;
   readonly #parts: readonly ShownPart[];
@@ -78,10 +88,14 @@ export class LineEditor {
   #find(replacement: Replacement): Found[] {
     // The name of a slide only says which one is meant.
     const [name = '', number] = /^\[Slide (\d+)\]\n/.exec(replacement.before) ?? [];
-    const parts =
-      number && this.#parts.length > 1 ? this.#parts.slice(+number - 1, +number) : this.#parts;
+    const all = this.#parts.filter(({ isEdge }) => !isEdge);
+    const parts = number && all.length > 1 ? all.slice(+number - 1, +number) : all;
     const before = replacement.before.slice(name.length);
-    const after = withShownItems(before, replacement.after.replace(name, ''));
+    const typed = readLineEnds(before, replacement.after.replace(name, ''));
+    const isAboutStars =
+      typed.includes('**') &&
+      all.some((part) => listLines(part, false).some(({ text }) => showsStars(text)));
+    const after = withShownItems(before, isAboutStars ? typed : readBold(before, typed));
     const hasRows = /\||<br>/.test(before) || after.split('\n').some(isRow);
     const short = withoutBlankLines(before.split('\n')).join('\n');
     for (const [find, text] of [
@@ -111,15 +125,41 @@ export class LineEditor {
     const isClear = whole.length === 1 && !replacement.replace_all;
     const found = onlyWhole || isClear ? whole : all;
     const count = found.reduce((sum, { times }) => sum + times, 0);
-    if (count > 1 && !replacement.replace_all) throw manyPlaces(replacement.before, count);
-    for (const { part, lines, first, last, wanted } of found.toReversed()) {
+    refuseMany(replacement, count);
+    for (const { part, lines, first, last, wanted, isMoved } of found.toReversed()) {
       const old = lines.slice(first, last + 1);
       const boxes = new Set(old.flatMap(({ element }) => boxesOf(element)));
-      changeLines(old, wanted, { part, lines, lists: this.#lists });
+      changeLines(old, wanted, { part, lines, lists: this.#lists }, isMoved);
       boxes.forEach(copyToOtherForm);
       this.#changed.add(part);
     }
     return count;
+  }
+
+  /** Headers and footers count where all places are meant, or where no other has the piece. */
+  #findTexts({ before, replace_all }: Replacement) {
+    const all = this.#parts.flatMap((part) =>
+      readTexts(part).flatMap(({ id, value }) =>
+        value.includes(before) ? { part, id, pieces: value.split(before) } : [],
+      ),
+    );
+    const own = all.filter(({ part }) => !part.isEdge);
+    return replace_all || own.length === 0 ? all : own;
+  }
+
+  countTexts(replacement: Replacement): number {
+    const found = this.#findTexts(replacement);
+    const count = found.reduce((sum, { pieces }) => sum + pieces.length - 1, 0);
+    refuseMany(replacement, count);
+    return count;
+  }
+
+  /** Changes pieces of texts, where all that is formatted stays so. */
+  replaceTexts(replacement: Replacement): void {
+    for (const [part, found] of Map.groupBy(this.#findTexts(replacement), ({ part }) => part)) {
+      readTexts(part, new Map(found.map(({ id, pieces }) => [id, pieces.join(replacement.after)])));
+      this.#changed.add(part);
+    }
   }
 
   write(): void {

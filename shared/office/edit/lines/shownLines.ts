@@ -12,8 +12,9 @@ import { cellsOf, columnsOf } from '../../preview/blockReader.ts';
 import { readSlideLooks } from '../../slideLists.ts';
 import { spellStruck } from '../../struckText.ts';
 import type { ParagraphLook } from '../../word/paragraphLooks.ts';
-import { readWord } from '../../word/wordReading.ts';
-import { markedText, relationshipId, xmlElements, xmlParagraphs } from '../../xmlParts.ts';
+import { isShown, readWord } from '../../word/wordReading.ts';
+import { markedText, relationshipId, xmlElements, xmlParagraphs, xmlText } from '../../xmlParts.ts';
+import { readRequiredPart } from '../editablePackage.ts';
 import { type LineForm, readForm } from './lineForm.ts';
 
 export interface ShownLine {
@@ -23,6 +24,8 @@ export interface ShownLine {
   readonly form: LineForm;
   /** The number or bullet that the document works out: it stands in no text. */
   readonly counted?: string | undefined;
+  /** What reading adds to its text, such as "[注1]" and the signs of what is struck out. */
+  readonly marks: readonly string[];
   /** The title of the document. It is written like a chapter. */
   readonly isTitle: boolean;
   /** The body, cell, text box or shape that holds it. */
@@ -31,11 +34,13 @@ export interface ShownLine {
   readonly model?: ShownLine | undefined;
 }
 
-/** A Word body or a slide. */
+/** A Word body, the top or the bottom of its pages, or a slide. */
 export interface ShownPart {
   readonly path: string;
   readonly document: Document;
   readonly isSlide: boolean;
+  /** It stands on each page, and is not read line by line. */
+  readonly isEdge: boolean;
   /** Of a paragraph that was there when the part was read, or that was added since. */
   readonly looks: Map<Element, ParagraphLook>;
   textOf(paragraph: Element): string;
@@ -70,21 +75,33 @@ function rowOf(paragraph: Element): Element | undefined {
   return row;
 }
 
+/** What reading adds to texts for their notes and figures, and for what is struck out. */
+export const MARK = /\[(?:(?:注|尾注|批注|图表|图示)\d+|Picture)\]|~~/g;
+
+/** People write such signs, too. */
+function marksIn(paragraph: Element, shown: string): string[] {
+  const marks = spellStruck(shown).match(MARK);
+  const own = marks && xmlText(paragraph);
+  return (marks ?? []).filter((mark) => !own!.includes(mark));
+}
+
 export function readLine(part: ShownPart, paragraph: Element): ShownLine {
   const holder = holderOf(paragraph);
   const isInner = /^(?:tc|txbxContent)$/.test(holder.localName ?? '');
   const { heading, depth, label } = part.looks.get(paragraph) ?? {};
+  const own = part.textOf(paragraph).trim();
   const shown = isInner
-    ? label && !part.isSlide && { label }
+    ? label && !part.isSlide && isShown(label, own) && { label }
     : {
         ...(heading !== undefined && { heading }),
         ...(depth && { depth }),
         ...(label && { label }),
       };
-  const text = spellStruck(paragraphLine(shown || {}, part.textOf(paragraph).trim()));
+  const text = spellStruck(paragraphLine(shown || {}, own));
   const counted = shown ? shown.label : undefined;
-  const form = readForm(text, counted);
-  return { element: paragraph, text, form, counted, isTitle: heading === 0, holder };
+  const form = readForm(text, counted, !isInner && heading !== undefined);
+  const marks = marksIn(paragraph, own);
+  return { element: paragraph, text, form, counted, marks, isTitle: heading === 0, holder };
 }
 
 export function readRow(part: ShownPart, row: Element): ShownLine {
@@ -94,7 +111,14 @@ export function readRow(part: ShownPart, row: Element): ShownLine {
     return [texts.join('\n').trim(), ...covered];
   });
   const text = rowLine(cells);
-  return { element: row, text, form: readForm(text), isTitle: false, holder: holderOf(row) };
+  return {
+    element: row,
+    text,
+    form: readForm(text),
+    marks: [],
+    isTitle: false,
+    holder: holderOf(row),
+  };
 }
 
 /** Each paragraph with a text; or those outside tables, and the rows of these. */
@@ -109,12 +133,24 @@ export function listLines(part: ShownPart, withRows: boolean): ShownLine[] {
   });
 }
 
+const PAGE_EDGE = /\/(?:header|footer)\d*\.xml$/;
+
 async function readBody(file: OfficePackage): Promise<ShownPart[]> {
   const word = await readWord(withOwnBudget(file));
   if (!word) return [];
   const { document, path } = word;
   const looks = new Map(xmlParagraphs(document).map((one) => [one, word.lookOf(one)]));
-  return [{ path, document, isSlide: false, looks, textOf: (one) => word.textOf(one) }];
+  const textOf = (one: Element) => word.textOf(one);
+  const body = { document, path, isSlide: false, isEdge: false, looks, textOf };
+  const targets = await readPartRelationships(file, path);
+  const edges = Array.from(new Set(targets.values())).filter((target) => PAGE_EDGE.test(target));
+  const load = async (edge: string) => ({
+    ...body,
+    path: edge,
+    document: await readRequiredPart(withOwnBudget(file), edge),
+    isEdge: true,
+  });
+  return [body, ...(await Promise.all(edges.map(load)))];
 }
 
 const TITLE = /^(?:title|ctrTitle|subTitle)$/;
@@ -134,7 +170,8 @@ async function readSlides(opened: OfficePackage): Promise<ShownPart[]> {
     const looks = new Map(readSlideLooks(document));
     const titles = xmlElements(document, 'sp').filter((shape) => TITLE.test(roleOf(shape) ?? ''));
     for (const paragraph of titles.flatMap(xmlParagraphs)) looks.set(paragraph, { heading: 1 });
-    parts.push({ path, document, isSlide: true, looks, textOf: (one) => markedText(one) });
+    const textOf = (one: Element) => markedText(one);
+    parts.push({ path, document, isSlide: true, isEdge: false, looks, textOf });
   }
   return parts;
 }

@@ -3,6 +3,7 @@ import type { Element } from '@xmldom/xmldom';
 import { cellsOf, columnsOf, rowsOf } from '../../preview/blockReader.ts';
 import { childElements, markedText, xmlParagraphs } from '../../xmlParts.ts';
 import { createLike } from '../xmlWriting.ts';
+import { BOLD } from './boldText.ts';
 import { copyLook, isBold, paragraphLike } from './copiedLooks.ts';
 import {
   isWord,
@@ -14,7 +15,10 @@ import {
   settingsOf,
   spell,
 } from './settings.ts';
+import { readForm } from './lineForm.ts';
+import { readLine, type ShownPart } from './shownLines.ts';
 import { columnCells, isCovered, mergeOf, refuseCovered, tableOf, textOf } from './tableCells.ts';
+import { readTyped, textBeside, withoutMarks } from './typedLines.ts';
 
 /** On a slide, the first cell of several merged ones says how many there are. */
 function refuseMergedSlideCells(row: Element): void {
@@ -73,7 +77,7 @@ function findModel(rows: readonly Element[], at: number, texts: readonly string[
     const faults = [
       !hasSameGaps,
       at < rows.length && row === rows.at(-1),
-      isBoldRow(row) !== texts.every((text) => !text || text.startsWith('**')),
+      isBoldRow(row) !== texts.every((text) => !text || text.startsWith(BOLD)),
       row === rows[0],
       isStriped && shadeOf(row) !== shadeOf(rows[at - 2]!),
     ];
@@ -82,7 +86,7 @@ function findModel(rows: readonly Element[], at: number, texts: readonly string[
   return fitting.reduce((best, row) => (distance(row) < distance(best) ? row : best));
 }
 
-function cellLike(model: Element, text: string): Element {
+function cellLike(model: Element, text: string, part: ShownPart): Element {
   const cell = createLike(model, 'tc');
   for (const name of ['gridSpan', 'hMerge']) {
     if (model.hasAttribute(name)) cell.setAttribute(name, model.getAttribute(name)!);
@@ -91,7 +95,16 @@ function cellLike(model: Element, text: string): Element {
   for (const own of settings) dropSetting(own, 'vMerge');
   const paragraphs = xmlParagraphs(model);
   const look = paragraphs.find((one) => markedText(one).trim()) ?? paragraphs[0]!;
-  const lines = text.split('\n').map((line) => paragraphLike(look, line));
+  const shown = readLine(part, look);
+  const counted = part.isSlide ? undefined : part.looks.get(look)?.label;
+  const numbered = { ...shown, counted, form: readForm(counted ?? '', counted) };
+  const lines = text.split('\n').map((line) => {
+    // What the document numbers by itself is typed with its number.
+    const [form] = counted
+      ? readTyped([line], [], numbered, { part, lines: [numbered] }, true)
+      : [];
+    return paragraphLike(look, form ? textBeside(form, numbered, false) : withoutMarks(line));
+  });
   if (isWord(model)) {
     for (const child of [...settings, ...lines]) cell.appendChild(child);
     return cell;
@@ -112,7 +125,12 @@ function setMerge(cell: Element, value: 'restart' | 'continue'): void {
 }
 
 /** A row with these texts, to stand before the one that is at `at` now. */
-export function makeRow(rows: readonly Element[], at: number, wanted: readonly string[]): Element {
+export function makeRow(
+  rows: readonly Element[],
+  at: number,
+  wanted: readonly string[],
+  part: ShownPart,
+): Element {
   const [above, below] = [rows[at - 1], rows[at]].map((one) => one && columnCells(one));
   const isInside = (column: number) => isCovered(below?.get(column));
   const texts = wanted.map((text, column) => {
@@ -128,7 +146,7 @@ export function makeRow(rows: readonly Element[], at: number, wanted: readonly s
     if (settings) row.appendChild(copyLook(settings));
   }
   for (const [column, cell] of columnCells(model)) {
-    const added = cellLike(cell, texts[column]!);
+    const added = cellLike(cell, texts[column]!, part);
     row.appendChild(added);
     const over = above?.get(column);
     if (!over || !(isInside(column) || (!texts[column] && isCovered(cell)))) continue;

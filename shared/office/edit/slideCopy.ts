@@ -5,10 +5,10 @@ import {
   type OfficePackage,
   readPartRelationships,
   withOwnBudget,
-} from '../../officePackage.ts';
-import { relationshipId, xmlElements } from '../../xmlParts.ts';
-import { readRequiredPart } from '../editablePackage.ts';
-import { writeXmlPart } from '../xmlWriting.ts';
+} from '../officePackage.ts';
+import { relationshipId, xmlElements } from '../xmlParts.ts';
+import { readRequiredPart } from './editablePackage.ts';
+import { writeXmlPart } from './xmlWriting.ts';
 
 /** What slides share, and what is said of one slide only. */
 const SHARED = /\/(?:slideLayout|slide|notesMaster|image|media|video|audio|hyperlink|theme|font)$/;

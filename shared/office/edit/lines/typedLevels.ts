@@ -1,20 +1,6 @@
-/** What people used to Markdown write otherwise than a document is shown. */
-import { type LineForm, readForm } from './lineForm.ts';
-
-/** The line under the heading of a table. */
-const RULE = /^\s*\|(?:\s*:?-{2,}:?\s*\|)+\s*$/;
-
-const isNothing = (line: string | undefined) => !line?.trim() || RULE.test(line);
-
-/** Blank lines part paragraphs there. */
-export const withoutBlankLines = (lines: readonly string[]) =>
-  lines.filter((line) => !isNothing(line));
-
-export const readTyped = (lines: readonly string[]): LineForm[] =>
-  lines.flatMap((line, index) => {
-    const isApart = index > 0 && isNothing(lines[index - 1]) && !isNothing(lines[index + 1]);
-    return isNothing(line) ? [] : { ...readForm(line), isApart };
-  });
+/** Gives typed lines the "#", the indents and the tabs with which the document is shown. */
+import { BOLD } from './boldText.ts';
+import { readForm } from './lineForm.ts';
 
 const ITEM = /^[ \t]+(?=[•*-]|\d+[.)])/;
 const SHOWN_INDENT = 2;
@@ -73,7 +59,8 @@ export function withShownChapters(
   const [old, typed] = [before, after].map((text) =>
     text.split('\n').map((line) => readForm(line).heading),
   );
-  if (levels.length === 0 && !old!.some(Boolean)) return after.replace(/^#+ +(.+)$/gm, '**$1**');
+  if (levels.length === 0 && !old!.some(Boolean))
+    return after.replace(/^#+ +(?![a-z])(.+)$/gm, `${BOLD}$1${BOLD}`);
   const isShifted = !typed!.includes(1) && typed!.includes(2) && !levels.includes(2);
   return isShifted ? shiftHeadings(after.split('\n'), -1).join('\n') : after;
 }

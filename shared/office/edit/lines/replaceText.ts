@@ -1,0 +1,75 @@
+/**
+ * Replaces texts in a Word file or a presentation, as an agent reads them there:
+ * 1. A piece of a line, without any sign that may mean more, changes where it stands.
+ * 2. For all else, `replaceLines.ts` looks for the lines that are meant (`findPlaces.ts`).
+ * 3. `changeLines.ts` has the new lines read (`typedLines.ts`) and paired with the old ones
+ *    (`pairLines.ts`). Then each is rewritten (`paragraphText.ts`), added (`newLine.ts`,
+ *    `tableRows.ts`) or taken away (`removeParagraph.ts`).
+ */
+import type { OfficePackage } from '../../officePackage.ts';
+import { copySlide, showsChart } from '../slideCopy.ts';
+import { cutAtBold } from './boldText.ts';
+import { readForm } from './lineForm.ts';
+import { LineEditor, type Replacement } from './replaceLines.ts';
+import { mayMeanMore, readBold } from './typedLines.ts';
+
+/** A text becomes a heading or a row. A dash or a number can be typed into any text. */
+function becomesOther(before: string, after: string): boolean {
+  const [old, wanted] = [readForm(before), readForm(after)];
+  return !after || wanted.heading > old.heading || (!!wanted.cells && !old.cells);
+}
+
+function replace(editor: LineEditor, replacement: Replacement): number {
+  const { before, after } = replacement;
+  const isOneLine = !`${before}${after}`.includes('\n');
+  const count = isOneLine ? editor.countTexts(replacement) : 0;
+  const isOther = becomesOther(before, after);
+  const isText = count > 0 && !isOther && !mayMeanMore(after);
+  const done = isText ? 0 : editor.replace(replacement, count > 0 && isOther);
+  if (count > done) {
+    const plain = cutAtBold(readBold(before, after)).join('');
+    editor.replaceTexts({ ...replacement, after: plain });
+  }
+  if (count + done > 0) return Math.max(count, done);
+  throw new Error(
+    `${JSON.stringify(before)} does not occur. Copy it from what read_document shows, or take a ` +
+      'shorter piece; leave out [Picture], [Slide 2] and the notes that follow the text.',
+  );
+}
+
+/** Without what reading adds: a line end behind the last line, and the name of a page's edge. */
+const tidy = (text: string) =>
+  text
+    .replace(/\r\n?/g, '\n')
+    .replace(/(?<=.)\n+$/s, '')
+    .replace(/^页[眉脚]：(?=.)/, '');
+
+/**
+ * Each replacement sees the text that those before it left. With `slide`, only a copy of that slide
+ * changes. Answers what was done.
+ */
+export async function replaceTexts(
+  file: OfficePackage,
+  kind: 'docx' | 'pptx',
+  replacements: readonly Replacement[],
+  slide?: number,
+): Promise<string> {
+  if (slide !== undefined && kind !== 'pptx') {
+    throw new Error('Only a presentation has slides. Leave out copy_slide.');
+  }
+  const copy = slide === undefined ? undefined : await copySlide(file, slide);
+  const editor = await LineEditor.open(file, kind, copy);
+  let count = 0;
+  for (const replacement of replacements) {
+    const [before, after] = [tidy(replacement.before), tidy(replacement.after)];
+    // Where nothing else is new, the line end is what was asked for.
+    const isCut = before.trim() === after.trim() && !replacement.before.endsWith('\n');
+    const end = isCut && replacement.after.endsWith('\n') ? '\n' : '';
+    count += replace(editor, { ...replacement, before, after: after + end });
+  }
+  editor.write();
+  const places = count === 1 ? '1 place' : `${count} places`;
+  return copy && (await showsChart(file, copy))
+    ? `${places}; the copied chart still shows the old numbers, which can be changed in PowerPoint`
+    : places;
+}
