@@ -127,12 +127,14 @@ export async function readSheetRows(
     const content = path && (await readXmlPart(file, path));
     if (content) contents.set(sheet, content);
   }
+  dropUnworkedResults(workbook, [...contents.values()]);
   if (Array.from(contents.values()).some(lacksResults)) {
     for (const sheet of sheets) {
       const path = !isVisible(sheet) && sheetPath(sheet, targets);
       const hidden = path && (await readXmlPart(file, path).catch(() => null));
       if (hidden) contents.set(sheet, hidden);
     }
+    dropUnworkedResults(workbook, [...contents.values()]);
     const named = sheets.map((sheet) => {
       return [sheetPath(sheet, targets) ?? '', sheet.getAttribute('name') ?? ''] as const;
     });
@@ -205,6 +207,17 @@ const isVisible = (sheet: Element) => (sheet.getAttribute('state') || 'visible')
 function sheetPath(sheet: Element, targets: ReadonlyMap<string, string>): string | undefined {
   const path = targets.get(relationshipId(sheet));
   return path && /^xl\/worksheets\/[\w.-]+\.xml$/.test(path) ? path : undefined;
+}
+
+/** Some programs write 0 as each result, and leave the work to whoever opens the workbook. */
+function dropUnworkedResults(workbook: Document, contents: readonly Document[]): void {
+  const [settings] = xmlElements(workbook, 'calcPr');
+  if (!/^(?:1|true)$/.test(settings?.getAttribute('fullCalcOnLoad') ?? '')) return;
+  const results = contents
+    .flatMap((content) => xmlElements(content, 'f'))
+    .flatMap(({ parentNode }) => findStoredValue(parentNode as Element) ?? []);
+  if (results.some(({ textContent }) => textContent !== '0')) return;
+  for (const result of results) result.parentNode!.removeChild(result);
 }
 
 /** An edit here takes away the results that it has changed, and some programs store none. */

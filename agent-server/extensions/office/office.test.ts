@@ -353,9 +353,11 @@ test('a row added to a list moves its total down, and a row under a table counts
       cells: Object.entries(values).map(([cell, value]) => ({ cell, value })),
     });
   // The total of the table can be worked out, so it counts as no open formula.
-  expect(await set('清单', { A3: '热饮', B3: 30 })).toBe('Edited a.xlsx (2 cells)');
+  expect(await set('清单', { A3: '热饮', B3: 30 })).toMatch(/^Edited a\.xlsx \(2 cells\)\n/);
   expect(await findChangedParts(before, await bytesOf('a.xlsx'))).not.toContain('xl/calcChain.xml');
-  expect(await set('清单', { A4: '合计', B4: '=SUM(B2:B3)' })).toBe('Edited a.xlsx (2 cells)');
+  expect(await set('清单', { A4: '合计', B4: '=SUM(B2:B3)' })).toBe(
+    'Edited a.xlsx (2 cells)\n| 4 | 合计 | 42 [=SUM(B2:B3)] |',
+  );
   await set('门店', { A3: '合计', B3: '=SUM(B1:B2)', A2: '2026-12-28', B2: 7 });
   await set('门店', { A4: "'2026-12-29", B4: '=SUM(Goods[数量])', A5: "'7", B5: '=ZZZ(1)' });
   const lines = (await read('a.xlsx')).split('\n');
@@ -392,7 +394,9 @@ test('rows are added to a list and taken out again, or nothing changes', async (
       [null, '=B4*2'],
     ],
   };
-  expect(await change('insert_rows', added)).toBe('Edited a.xlsx (3 cells)');
+  expect(await change('insert_rows', added)).toBe(
+    'Edited a.xlsx (3 cells)\n| 4 | 餐费 | 210 |\n| 5 |  | 420 [=B4*2] |',
+  );
   expect(await lines()).toEqual([
     ...before.slice(0, 2),
     '| 4 | 餐费 | 210 |',
@@ -408,6 +412,28 @@ test('rows are added to a list and taken out again, or nothing changes', async (
     'Edited a.xlsx (removed: 餐费 | 210; 420)',
   );
   expect(await lines()).toEqual(before);
+});
+
+test('who adds to a list is told what leaves the new entry out', async () => {
+  const columns = [{ header: '项目' }, { header: '金额' }, { header: '含税' }];
+  const rows = [
+    ['打车', 58.5, '=B2*2'],
+    ['快递', 36, '=B3*2'],
+  ];
+  await call('create_workbook', { path: 'a.xlsx', sheets: [{ name: '明细', columns, rows }] });
+  const set = (cells: JsonObject[]) => call('set_cells', { path: 'a.xlsx', cells });
+  expect(await set([{ cell: 'F2', value: '=SUM(B2:B3)' }])).toBe(
+    'Edited a.xlsx (1 cell)\nResults: F2 94.5',
+  );
+  const entry = [
+    { cell: 'A4', value: '餐费' },
+    { cell: 'B4', value: 210 },
+  ];
+  expect(await set(entry)).toBe(
+    'Edited a.xlsx (2 cells)\n| 4 | 餐费 | 210 |\nNot counted in: F2 =SUM(B2:B3)\n' +
+      'Without formula: C4 (C3 =B3*2)',
+  );
+  expect(await set([{ cell: 'B4', value: 200 }])).toBe('Edited a.xlsx (1 cell)');
 });
 
 test('a document that the user has changed is not made anew before it was read', async () => {

@@ -10,7 +10,7 @@ import { kindOf, pathOf } from './toolInputs.ts';
 
 const inspect = ({ path }: { path: string }, workingDir: string) => inspectPath(path, workingDir);
 
-const cellValue = z.union([z.string(), z.number(), z.null()]);
+const cellValue = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const sheetName = z.string().optional().describe('Its name; needed when there are several');
 
 /** Reads Office and PDF files, and changes texts and cells in those that exist. */
@@ -90,8 +90,11 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     readOnly: false,
     inspect,
     run: ({ path, sheet, cells }, context) =>
-      changeOfficeFile(path, context, (bytes) =>
-        runJob('setCells', [bytes, sheet, cells], limitSeconds, context.signal),
+      changeOfficeFile(
+        path,
+        context,
+        (bytes) => runJob('setCells', [bytes, sheet, cells], limitSeconds, context.signal),
+        true,
       ),
   });
 
@@ -111,8 +114,11 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     readOnly: false,
     inspect,
     run: ({ path, sheet, below, rows }, context) =>
-      changeOfficeFile(path, context, (bytes) =>
-        runJob('insertRows', [bytes, sheet, below, rows], limitSeconds, context.signal),
+      changeOfficeFile(
+        path,
+        context,
+        (bytes) => runJob('insertRows', [bytes, sheet, below, rows], limitSeconds, context.signal),
+        true,
       ),
   });
 
@@ -133,8 +139,11 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     readOnly: false,
     inspect,
     run: ({ path, sheet, rows }, context) =>
-      changeOfficeFile(path, context, (bytes) =>
-        runJob('removeRows', [bytes, sheet, rows], limitSeconds, context.signal),
+      changeOfficeFile(
+        path,
+        context,
+        (bytes) => runJob('removeRows', [bytes, sheet, rows], limitSeconds, context.signal),
+        true,
       ),
   });
 

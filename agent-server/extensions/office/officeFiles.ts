@@ -2,6 +2,7 @@ import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
 import { createFile, isMissing } from '../../config/changeFile.ts';
 import type { CallInspection, ToolCallContext, ToolOutcome } from '../../contracts.ts';
+import { isOpenTo } from '../chatFolder.ts';
 import { isChangedByOthers, noteKnown, refuseIfChanged } from '../developer/knownFiles.ts';
 import { oneAtATime } from '../developer/oneAtATime.ts';
 import { inspectPath, reachesKeysIn, resolvePath } from '../developer/places.ts';
@@ -42,11 +43,15 @@ export async function inspectCreation(
   target: Target,
   sourcePaths: readonly string[],
   workingDir: string,
+  sessionId?: string,
 ): Promise<CallInspection> {
   const place = await inspectPath(target.path, workingDir, {
     followsLink: target.overwrite === true,
   });
-  const sources = await Promise.all(sourcePaths.map((path) => inspectPath(path, workingDir)));
+  const isOpen = async (real: string) => isOpenTo(sessionId, real);
+  const sources = await Promise.all(
+    sourcePaths.map((path) => inspectPath(path, workingDir, { isOpen })),
+  );
   const named = resolvePath(target.path, workingDir);
   // Another computer's share is not looked at before the user has agreed.
   const isThere = !(place.isSensitive && named.startsWith('\\\\')) && (await isTaken(named));
@@ -135,20 +140,25 @@ export function saveNewFile(
   });
 }
 
+/** `isByPlace`: the change names rows or cells by their numbers, which the user may have moved since. */
 export function changeOfficeFile(
   path: string,
   { workingDir, signal, sessionId }: FileContext,
-  change: (bytes: Uint8Array) => Promise<{ bytes: Uint8Array; detail: string }>,
+  change: (
+    bytes: Uint8Array,
+  ) => Promise<{ bytes: Uint8Array; detail: string; remarks?: readonly string[] }>,
+  isByPlace = false,
 ): Promise<ToolOutcome> {
   return oneAtATime(resolvePath(path, workingDir), async (file) => {
     const before = await readBytes(file, FILE_LIMIT_BYTES);
-    const { bytes, detail } = await change(before);
+    if (isByPlace) await refuseIfChanged(sessionId, file, before);
+    const { bytes, detail, remarks = [] } = await change(before);
     const isKnown = !(await isChangedByOthers(sessionId, file, before));
     await replaceDocument(file, bytes, async () => {
       await unlessSavedMeanwhile(file, before, FILE_LIMIT_BYTES)();
       signal.throwIfAborted();
     });
     if (isKnown) await noteKnown(sessionId, file, bytes);
-    return written('modify', file, `Edited ${path} (${detail})`);
+    return written('modify', file, [`Edited ${path} (${detail})`, ...remarks].join('\n'));
   });
 }

@@ -85,8 +85,10 @@ export function openOfficeMaker(limitSeconds: number): ToolSource {
       '<!-- page break --> starts a new page; no other HTML, and no LaTeX.',
     input: z.object({ path: pathOf('docx'), markdown: someText, overwrite }),
     readOnly: false,
-    inspect: async (input, workingDir) =>
-      inspectCreation(input, (await picturesIn(input.markdown)).map(picturePath), workingDir),
+    inspect: async (input, workingDir, sessionId) => {
+      const pictures = (await picturesIn(input.markdown)).map(picturePath);
+      return inspectCreation(input, pictures, workingDir, sessionId);
+    },
     async run(input, context) {
       const { signal, workingDir } = context;
       const pictures = await readPictures(await picturesIn(input.markdown, signal), workingDir);
@@ -126,8 +128,8 @@ export function openOfficeMaker(limitSeconds: number): ToolSource {
       overwrite,
     }),
     readOnly: false,
-    inspect: (input, workingDir) =>
-      inspectCreation(input, picturesOf(input.slides).map(picturePath), workingDir),
+    inspect: (input, workingDir, sessionId) =>
+      inspectCreation(input, picturesOf(input.slides).map(picturePath), workingDir, sessionId),
     async run(input, context) {
       const pictures = await readPictures(picturesOf(input.slides), context.workingDir);
       const made = await runJob(

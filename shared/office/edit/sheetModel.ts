@@ -61,6 +61,9 @@ function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   if (type === 'n' && stored && isDate) {
     return { value: showDate(stored, startsIn1904, format), locked: startsIn1904 };
   }
+  if (type === 'b' && workbook.takesFormulas) {
+    return { value: stored === '1' ? 'TRUE' : 'FALSE', locked: false };
+  }
   return { value: cellText(stored), locked: !EDITABLE_TYPES.has(type) };
 }
 
@@ -92,6 +95,10 @@ function writeText(cell: Element, text: string, workbook: WorkbookTables): void 
   if (workbook.takesFormulas && text.startsWith('=')) return writeCell(cell, 'f', text.slice(1));
   if (workbook.takesFormulas && text.startsWith("'")) return writeCell(cell, 'is', text.slice(1));
   const marks = workbook.styles.marksOf(styleOf(cell));
+  if (/^(?:TRUE|FALSE)$/.test(text) && marks !== '@') {
+    writeCell(cell, 'v', text === 'TRUE' ? '1' : '0');
+    return cell.setAttribute('t', 'b');
+  }
   const takesDates = marks !== '@' && !workbook.startsIn1904;
   const number =
     numberTyped(text, marks) ?? (takesDates ? findDate(cell, text, workbook) : undefined);

@@ -13,17 +13,23 @@ import {
 import type { RowBlock } from '../../../../shared/office/edit/rows/rowChange.ts';
 import {
   findOpenSheets,
+  readCells,
   readWorkbook,
   type Workbook,
 } from '../../../../shared/office/edit/rows/workbook.ts';
 import { storedFormula } from '../../../../shared/office/make/sheets/formulaText.ts';
 import { type OfficePackage, withOwnBudget } from '../../../../shared/office/officePackage.ts';
-import { NOT_CALCULATED, readSheetRows } from '../../../../shared/office/officeText.ts';
+import {
+  NOT_CALCULATED,
+  readSheetRows,
+  type SheetRows,
+} from '../../../../shared/office/officeText.ts';
+import { describeChange } from './changedCells.ts';
 import { writable } from './writable.ts';
 
 interface CellChange {
   cell: string;
-  value: string | number | null;
+  value: string | number | boolean | null;
 }
 
 function findSheet<Sheet extends { name: string }>(
@@ -45,7 +51,7 @@ function checkCells({ fields, prefix }: EditPage, cells: readonly string[]): voi
   if (refused.length === 0) return;
   throw new Error(
     `Leave out ${refused.join(', ')}. Array formulas, the first of a formula that fills several ` +
-      'rows and columns (leave its other cells too), booleans, headers and totals of tables, cells ' +
+      'rows and columns (leave its other cells too), headers and totals of tables, cells ' +
       'covered by a merged one, and dates that count from 1904 cannot be changed.',
   );
 }
@@ -54,23 +60,23 @@ function checkCells({ fields, prefix }: EditPage, cells: readonly string[]): voi
 const inDigits = (number: number) =>
   number.toLocaleString('en', { useGrouping: false, maximumSignificantDigits: 15 });
 
+const asTyped = (value: string | boolean | null) =>
+  typeof value === 'boolean' ? String(value).toUpperCase() : (value ?? '');
+
 const readOpenSheets = (file: OfficePackage, withFormulas = true) =>
   readSheetRows(withOwnBudget(file), { characters: Infinity, withFormulas });
 
 /** How many formulas are without a result for whoever reads the workbook here. */
-async function countUncalculated(file: OfficePackage): Promise<number> {
-  // One that cannot be read can still have been changed.
-  const sheets = await readOpenSheets(file).catch(() => []);
-  return sheets
+const countUncalculated = (sheets: readonly SheetRows[]): number =>
+  sheets
     .flatMap(({ rows }) => rows.flat())
     .filter((cell) => cell.startsWith(`${NOT_CALCULATED} [=`)).length;
-}
 
 /** What stands in each cell, as a person would type it. */
 const textsOf = (changes: readonly CellChange[]): Map<string, string> =>
   new Map(
     writable(changes).map(({ cell, value }) => {
-      const text = typeof value === 'number' ? inDigits(value) : (value ?? '');
+      const text = typeof value === 'number' ? inDigits(value) : asTyped(value);
       return [cell, text.startsWith('=') ? `=${storedFormula(text, cell)}` : text];
     }),
   );
@@ -81,20 +87,30 @@ const openWorkbook = async (bytes: Uint8Array): Promise<OfficePackage> => ({
   parts: new Map(),
 });
 
-/** Puts the texts into their cells. `done` is for the model. */
+/** Puts the texts into their cells, of which some were `empty`. `done` is for the model. */
 async function finish(
   file: OfficePackage,
   path: string,
   texts: ReadonlyMap<string, string>,
   done: string,
+  empty: readonly string[],
   others?: OtherChanges,
+  formulas: readonly string[] = [],
 ) {
   const edits = new Map(Array.from(texts, ([cell, text]) => [`${path}#${cell}`, text]));
   await loadSheets(file, edits, true, others);
   const bytes = await file.zip.generateAsync({ type: 'uint8array', compression: 'DEFLATE' });
-  const unknown = await countUncalculated(file);
+  const sheets = readCells(await readWorkbook(file), path);
+  // One that cannot be read can still have been changed.
+  const shown = await readOpenSheets(file).catch(() => []);
+  const book = { cells: sheets.get(path)!, sheets: [...sheets.values()], shown };
+  const unknown = countUncalculated(shown);
   const remark = unknown > 0 ? `; formulas not recalculated until Excel opens it: ${unknown}` : '';
-  return { bytes, detail: done + remark };
+  return {
+    bytes,
+    detail: done + remark,
+    remarks: describeChange(book, [...texts.keys()], empty, formulas),
+  };
 }
 
 const cellCount = (count: number) => (count === 1 ? '1 cell' : `${count} cells`);
@@ -107,8 +123,21 @@ export async function setCells(
   const file = await openWorkbook(bytes);
   const sheet = findSheet(await loadSheets(file, new Map(), true), sheetName);
   const texts = textsOf(changes);
-  checkCells(sheet, [...texts.keys()]);
-  return finish(file, (sheet.prefix ?? '').slice(0, -1), texts, cellCount(texts.size));
+  const cells = [...texts.keys()];
+  checkCells(sheet, cells);
+  const { prefix = '', fields } = sheet;
+  const known = new Map(fields.map(({ id, value }) => [id, value]));
+  const empty = cells.filter((cell) => !known.get(prefix + cell));
+  const formulas = cells.filter((cell) => known.get(prefix + cell)?.startsWith('='));
+  return finish(
+    file,
+    prefix.slice(0, -1),
+    texts,
+    cellCount(texts.size),
+    empty,
+    undefined,
+    formulas,
+  );
 }
 
 /** Rows of a list, right below one of its rows. */
@@ -134,7 +163,7 @@ export async function insertRows(
   });
   const place = { below, count: rows.length, given: newCells };
   const { changes, texts } = await putRowsIn(book, path, place);
-  return finish(book.file, path, texts, cellCount(texts.size), changes);
+  return finish(book.file, path, texts, cellCount(texts.size), [...texts.keys()], changes);
 }
 
 /** Such as "5-7, 12". Names what went. */
@@ -144,7 +173,7 @@ export async function removeRows(bytes: Uint8Array, sheetName: string | undefine
   const blocks = readBlocks(rows);
   const removed = await nameRows(book, name, blocks);
   const changes = await takeRowsOut(book, path, blocks);
-  return finish(book.file, path, new Map(), `removed: ${removed}`, changes);
+  return finish(book.file, path, new Map(), `removed: ${removed}`, [], changes);
 }
 
 const LONGEST_NAME = 500;

@@ -39,7 +39,9 @@ export function moveShapes(vml: string, change: RowChange): string {
       .replace(/(?<=<(?:\w+:)?Anchor>)[^<]+/, (anchor) => {
         const places = anchor.split(',').map(Number);
         const down = shiftOf(Number(cell ?? places[2]));
-        return places.map((place, index) => (index % 4 === 2 ? place + down : place)).join(', ');
+        return places
+          .map((place, index) => (index % 4 === 2 ? Math.max(0, place + down) : place))
+          .join(', ');
       })
       .replace(/(?<=<(?:\w+:)?Fmla(?:Link|Range)>)[^<]+/g, (text) =>
         afterChange(text, change, { sheet: change.sheet }),

@@ -64,8 +64,9 @@ async function applyChange(
     );
   }
   for (const [name, owner] of owners) {
-    if (owner !== path || !name.endsWith('.vml')) continue;
-    const vml = await file.zip.file(name)!.async('string');
+    const shapes = owner === path && name.endsWith('.vml') ? file.zip.file(name) : null;
+    if (!shapes) continue;
+    const vml = await shapes.async('string');
     file.zip.file(name, moveShapes(vml, change), { createFolders: false });
   }
   return { parts: changed, cells: read };

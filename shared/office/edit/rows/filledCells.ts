@@ -5,7 +5,7 @@ import { childElements } from '../../xmlParts.ts';
 import { afterChange, asInRow } from './movedFormulas.ts';
 import type { ListPlace, NewRows } from './newRows.ts';
 import type { RowChange } from './rowChange.ts';
-import { type RunningColumn, sourceOf } from './runningColumns.ts';
+import { COUNTS, type RunningColumn, sourceOf } from './runningColumns.ts';
 import { isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
 
 const MOST_TYPED = 5;
@@ -102,9 +102,10 @@ export function fillCells(
       fill(column, row, text);
     }
     for (let row = own?.first ?? 1; own && row <= own.last; row++) {
-      const isFirst =
-        !cells.formula(row, column) && cells.formula(sourceOf(own, change.after(row)), column);
-      if (isFirst)
+      const next = cells.formula(sourceOf(own, change.after(row)), column);
+      // One that is typed stays beside another that is given, such as the sales of a year.
+      const isEntry = !COUNTS.test(next) && given.some((cell) => cell.column === column);
+      if (!cells.formula(row, column) && next && !isEntry)
         fill(column, change.after(row), textInColumn(cells, own, change, change.after(row)));
     }
   }

@@ -10,6 +10,10 @@ export interface Home {
   readonly sheet: string | undefined;
   /** Its row before, if it stands in a cell of the changed sheet. */
   readonly row?: number | undefined;
+  /** That of such a cell. */
+  readonly column?: number | undefined;
+  /** Whether its column is filled with it. */
+  readonly isFilled?: boolean | undefined;
   /** The new number of a row that `$` has not fixed, where it doesn't move with its cell. */
   readonly rowOf?: ((row: number) => number | undefined) | undefined;
   /** An empty row would show there. */
@@ -25,15 +29,21 @@ function movedCells(cells: string, change: RowChange, home: Home, isBeginning: b
   const [first, last = first] = written.map((row) => Number(row.replace('$', '')));
   if (!first || !last) return cells;
   const own = written.map((row) => (row.startsWith('$') ? undefined : home.rowOf?.(Number(row))));
-  if (isBeginning && !own[0] && first !== home.row) {
+  if (isBeginning && !cells.includes(':') && !own[0] && first !== home.row) {
     return cells.replace(/\d+/, String(rowsAfter(change, first, LAST_ROW, true)[0]));
   }
   const heir = cells.includes(':') || own[0] ? undefined : findHeir(cells, change, home);
   if (heir) return cells.replace(/\d+/, String(heir));
   // Of a list with one row, B2:B2 is all of a column, and B2:D2 is that row.
   const isColumn = /^\$?([A-Z]+)\$?\d+:\$?\1\$?\d+$/i.test(cells);
-  // `SUM(B$2:B9)` in row 9 is the total so far.
-  const isSoFar = written.at(change.grows === 'below' ? 0 : -1) === String(home.row);
+  // `SUM(B$2:B9)` in row 9 is the total so far. Beside the list, `SUM(B2:B9)` is that of all, and so
+  // is one beside its first entry; beside the last, it may be that of a week.
+  const isRunning = new Set(written.map((row) => row.startsWith('$'))).size > 1;
+  const isInList = !home.column || !change.columns?.size || change.columns.has(home.column);
+  const isSoFar =
+    change.grows === 'below'
+      ? written[0] === String(home.row) && (isRunning || home.isFilled !== false)
+      : written.at(-1) === String(home.row) && (isRunning || isInList);
   const isBeside = home.isChart && !isOfList(cells, change);
   const mayGrow = (first < last || isColumn) && (!isSoFar || Boolean(home.rowOf)) && !isBeside;
   const places = rowsAfter(change, first, last, mayGrow);

@@ -35,7 +35,9 @@ export function dropElement(element: Element): void {
     if (list.hasAttribute(name)) list.setAttribute(name, String(left));
   }
   const isNeeded = list.localName === 'commentList' || list === list.ownerDocument?.documentElement;
-  if (left === 0 && !isNeeded) dropElement(list);
+  // A group of sparklines still has its colours.
+  const isEmpty = left === 0 || element.localName === 'sparklines';
+  if (isEmpty && !isNeeded) dropElement(list);
 }
 
 const isRange = (text: string) => text.split(':').every((cell) => findCellPlace(cell));
@@ -65,14 +67,16 @@ function ruleRows(areas: string, change: RowChange): Home['rowOf'] {
 
 function movedPlaces(part: Part, { localName, parentNode }: Element, places: string): string {
   const owner = parentNode as Element | null;
-  // The filter of a table without totals ends with it.
-  const isOfTable = owner?.localName === 'table' && !Number(owner.getAttribute('totalsRowCount'));
+  if (owner?.localName === 'table' && localName === 'autoFilter') {
+    // The table has moved already, and its filter ends above its totals.
+    const totals = Number(owner.getAttribute('totalsRowCount'));
+    return owner.getAttribute('ref')!.replace(/\d+$/, (row) => String(Number(row) - totals));
+  }
   const grows =
     owner?.localName !== 'sparkline' &&
-    (/^(?:worksheetSource|conditionalFormatting|dataValidation|protectedRange|ignoredError|sqref)$/.test(
+    /^(?:worksheetSource|conditionalFormatting|dataValidation|protectedRange|ignoredError|sqref|autoFilter)$/.test(
       localName ?? '',
-    ) ||
-      (localName === 'autoFilter' && !isOfTable));
+    );
   return places
     .trim()
     .split(/\s+/)

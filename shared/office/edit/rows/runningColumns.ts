@@ -4,7 +4,7 @@
  */
 import { findReferences } from '../../formulas/formulaSyntax.ts';
 import { styleOf } from '../cellStyles.ts';
-import { type RowChange, rowsAfter, touches } from './rowChange.ts';
+import { type RowBlock, type RowChange, rowsAfter, touches } from './rowChange.ts';
 import { isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
 
 interface FilledColumn {
@@ -30,7 +30,7 @@ export interface RunningColumn extends FilledColumn {
 }
 
 /** Each is one more than the one before. */
-const COUNTS = /\+ *1\b(?!\.)/;
+export const COUNTS = /\+ *1\b(?!\.)/;
 
 const readsBeside = (formula: string, row: number, column: number) =>
   ownReferences(formula).some(
@@ -82,10 +82,24 @@ function findStart(
   const next = cells.formula(row, column);
   const isNumber =
     COUNTS.test(next) && ownReferences(next).every(({ first }) => first.column === column);
-  return {
-    more: isMiddle && change.isInsertion && !isNumber ? 0 : more,
-    losesTyped: isMiddle && change.isGone(typed) && !change.isGone(before),
-  };
+  const losesTyped = isMiddle && change.isGone(typed) && !change.isGone(before);
+  // Of `B2*1.05` the typed beginning is the value of its own year, and none of the next.
+  const isGrowth =
+    readsBeside(next, row, column) &&
+    !isOfRow(next, row) &&
+    !COUNTS.test(next) &&
+    !cells.formula(typed, column) &&
+    !losesTyped;
+  const belongsToEntry = change.isInsertion ? isMiddle && !isNumber : isGrowth;
+  return { more: belongsToEntry ? 0 : more, losesTyped };
+}
+
+/** The cells round this one that are filled with its formula. */
+function findRun(cells: SheetCells, row: number, column: number): RowBlock {
+  let [first, last] = [row, row];
+  while (cells.goesOn(first, column)) first -= 1;
+  while (cells.goesOn(last + 1, column)) last += 1;
+  return { first, last };
 }
 
 function findFilled(
@@ -93,11 +107,9 @@ function findFilled(
   change: RowChange,
   row: number,
   column: number,
+  { first, last }: RowBlock,
 ): FilledColumn | undefined {
   const formula = cells.formula(row, column);
-  let [first, last] = [row, row];
-  while (cells.goesOn(first, column)) first -= 1;
-  while (cells.goesOn(last + 1, column)) last += 1;
   const goesOn =
     readsBeside(formula, row, column) && (isOfRow(formula, row) || COUNTS.test(formula));
   if (!formula || (first === last && (!goesOn || cells.takesTurns(row, column)))) return undefined;
@@ -154,9 +166,14 @@ export function findRunningColumns(
   const rows = new Set(edges.flatMap((edge) => NEAR.map((step) => edge + step)));
   return Array.from(columns).flatMap((column) => {
     const known: FilledColumn[] = [];
+    // Thousands of cells may be filled with a formula that doesn't run on.
+    const runs: RowBlock[] = [];
     for (const row of rows) {
-      if (known.some(({ first, last }) => first <= row && row <= last)) continue;
-      const filled = findFilled(cells, change, row, column);
+      if ([known, runs].some((some) => some.some((one) => one.first <= row && row <= one.last)))
+        continue;
+      const run = findRun(cells, row, column);
+      if (run.first < run.last) runs.push(run);
+      const filled = findFilled(cells, change, row, column, run);
       if (filled) known.push(filled);
     }
     return known

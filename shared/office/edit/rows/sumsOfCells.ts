@@ -9,6 +9,8 @@ export const GONE = '#REF!';
 const CELL = String.raw`(?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]+\$?\d+`;
 const SUM = new RegExp(`^(?:${CELL}(?:[-+]${CELL})+|SUM\\(${CELL}(?:,${CELL})*\\))$`, 'iu');
 
+export const isSumOfCells = (formula: string): boolean => SUM.test(formula);
+
 /** Does without what is gone. */
 export function withoutGone(formula: string): string {
   const sum = /\bSUM\(([^()]*)\)/gi;
@@ -56,8 +58,9 @@ export function withNewTerms(
 ): string {
   if (!place?.isCounted || !SUM.test(formula)) return formula;
   const read = findReferences(formula);
-  const { column } = read[0]!.first;
+  const column = read[0]?.first.column;
   if (
+    column === undefined ||
     read.some(({ sheet = home, first }) => sheet !== place.cells.name || first.column !== column)
   ) {
     return formula;

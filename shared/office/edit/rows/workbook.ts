@@ -10,6 +10,7 @@ import {
 } from '../../officePackage.ts';
 import { relationshipId, xmlElements, xmlText } from '../../xmlParts.ts';
 import { readRequiredPart } from '../editablePackage.ts';
+import { isProtected } from '../lockedCells.ts';
 import { SheetCells } from './sheetCells.ts';
 
 /** No cell is named in these. */
@@ -70,7 +71,7 @@ export const findOpenSheets = ({ main, parts, sheets }: Workbook) =>
     const path = Array.from(sheets.keys()).find((one) => sheets.get(one) === name) ?? '';
     const sheet = parts.get(path);
     const isVisible = (entry.getAttribute('state') || 'visible') === 'visible';
-    const isOpen = isVisible && sheet && xmlElements(sheet, 'sheetProtection').length === 0;
+    const isOpen = isVisible && sheet && !isProtected(sheet);
     return isOpen && xmlElements(sheet, 'sheetData').length > 0 ? [{ name, path }] : [];
   });
 
