@@ -11,6 +11,10 @@ const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/
 /** Without the slash: two stars beside one belong to a pattern of file names. */
 const MARK = /(?![/\\])[\p{P}\p{S}]/u;
 
+/** The path of a file with blanks, which Markdown wants between angle brackets. */
+const FILE_WITH_BLANKS =
+  /^(!?\[[^[\]\n]*\]\()(?=[^\s)]+ )((?:[^()<>"\n]|\([^()\n]*\))+\.[a-z]\w{1,4})\)/i;
+
 /** In a product, in a name of Python as in `__init__.py` and in a blank to fill in, marks are none. */
 const PLAIN_MARKS = /\d\*+(?=\d)|__[a-z]+__|_{3,}/g;
 
@@ -38,6 +42,11 @@ export function createMarked(): Marked {
         if (!raw || !text || !isBoldWithoutBlanks(text, before, rest.charAt(raw.length)))
           return false;
         return { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) };
+      },
+      link(rest) {
+        const [raw, start, path] = FILE_WITH_BLANKS.exec(rest) ?? [];
+        const token = raw && Tokenizer.prototype.link.call(this, `${start}<${path}>)`);
+        return token ? { ...token, raw } : false;
       },
       // Single tildes stand in ranges: 3~5 or 7~9.
       del: (rest) => (rest.startsWith('~~') ? false : undefined),

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from '
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { openTestStore, testSessions } from '../sessions/testSessions.ts';
-import { chatFolder, clearChatFolders, isOutputOf, outputFolder } from './chatFolder.ts';
+import { chatFolder, clearChatFolders, isOpenTo, outputFolder } from './chatFolder.ts';
 import { OutputFile } from './developer/outputFile.ts';
 
 const testStore = openTestStore();
@@ -39,7 +39,7 @@ test('a link in the place of the output opens and removes no files of the user',
   }
   mkdirSync(chatFolder('linked'), { recursive: true });
   symlinkSync(photos, outputFolder('linked'), 'junction');
-  expect(isOutputOf('linked', join(photos, '1.jpg'))).toBe(false);
+  expect(isOpenTo('linked', join(photos, '1.jpg'))).toBe(false);
   expect(new OutputFile('linked', 1).path).toBeUndefined();
   await clearChatFolders(root, () => true);
   expect(readdirSync(photos)).toHaveLength(names.length);

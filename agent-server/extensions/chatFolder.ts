@@ -16,6 +16,7 @@ export function chatFolder(sessionId: string): string {
 }
 
 export const outputFolder = (sessionId: string): string => join(chatFolder(sessionId), 'output');
+export const pictureFolder = (sessionId: string): string => join(chatFolder(sessionId), 'pictures');
 
 /** False for a link that a command has put there: files elsewhere are neither read nor removed. */
 function isOwnFolder(folder: string, root: string): boolean {
@@ -32,10 +33,12 @@ function isOwnFolder(folder: string, root: string): boolean {
 export const hasOwnOutputFolder = (sessionId: string): boolean =>
   isOwnFolder(outputFolder(sessionId), dataRoot());
 
-/** What its own commands have written, a chat may read unasked. */
-export function isOutputOf(sessionId: string | undefined, real: string): boolean {
-  if (sessionId === undefined || !hasOwnOutputFolder(sessionId)) return false;
-  return isInside(realpathSync.native(outputFolder(sessionId)), real);
+/** What its own commands have written and its user has shown, a chat may read unasked. */
+export function isOpenTo(sessionId: string | undefined, real: string): boolean {
+  if (sessionId === undefined) return false;
+  return [outputFolder(sessionId), pictureFolder(sessionId)].some(
+    (folder) => isOwnFolder(folder, dataRoot()) && isInside(realpathSync.native(folder), real),
+  );
 }
 
 export async function removeChatFolder(sessionId: string): Promise<void> {

@@ -12,7 +12,13 @@ export interface ToolStep {
 
 export type MessagePart =
   | { type: 'text'; text: string }
-  | { type: 'image'; data: string; mimeType: string }
+  | {
+      type: 'image';
+      data: string;
+      mimeType: string;
+      /** Where the user's file lies, which is mostly larger than what was sent. */
+      _meta?: { path: string } | undefined;
+    }
   | Thinking
   | (ModelToolCall & ToolStep)
   | ({

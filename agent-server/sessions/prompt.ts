@@ -3,7 +3,12 @@ import type { MessagePart } from './messages.ts';
 
 const item = z.discriminatedUnion('type', [
   z.object({ type: z.literal('text'), text: z.string() }),
-  z.object({ type: z.literal('image'), data: z.string(), mimeType: z.string() }),
+  z.object({
+    type: z.literal('image'),
+    data: z.string(),
+    mimeType: z.string(),
+    _meta: z.object({ path: z.string() }).optional().catch(undefined),
+  }),
   z
     .object({ type: z.literal('resource_link'), uri: z.string() })
     .transform(({ uri }) => ({ type: 'text' as const, text: uri })),

@@ -10,6 +10,7 @@ import {
   toModelMessages,
   withoutStrayResults,
 } from './modelMessages.ts';
+import { withPictureFiles } from './pictureFiles.ts';
 import { fitSystem, fitTools } from './smallContext.ts';
 import { type ExtensionInstructions, type PromptSection, systemPrompt } from './systemPrompt.ts';
 import type { TurnServices } from './services.ts';
@@ -79,7 +80,7 @@ export async function buildNextRequest(
     ...(typeof temperature === 'number' && { temperature }),
   };
   const room = conversationRoom(model.contextLimit, requestTokens(request));
-  const said = store.messages(session.id);
+  const said = await withPictureFiles(session.id, store.messages(session.id));
   const all = withoutStrayResults(toModelMessages(said, model.seesImages, model.provider));
   const messages = latestWithin(all, room);
   const isShortened = messages.length < all.length;

@@ -43,6 +43,8 @@ export async function systemPrompt(
   const hintsPath = join(workingDir, HINTS_FILE);
   const hints = await readHints(hintsPath);
   const date = `${now.getFullYear()}-${now.getMonth() + 1}-${now.getDate()}`;
+  // Models often reckon the weekday wrong, and with it "next Friday".
+  const weekday = now.toLocaleDateString('en', { weekday: 'long' });
   const extensions = [...new Set(tools.map(({ name }) => splitToolName(name).extension))];
   const sections: PromptSection[] = [
     {
@@ -60,7 +62,7 @@ export async function systemPrompt(
     {
       category: 'turn_context',
       label: '日期与工作文件夹',
-      text: `Today is ${date}. The system is ${platform()}. The working folder is ${workingDir}; relative paths start there.`,
+      text: `Today is ${weekday}, ${date}. The system is ${platform()}. The working folder is ${workingDir}; relative paths start there.`,
     },
     {
       category: 'additional_instructions',

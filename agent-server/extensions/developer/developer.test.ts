@@ -130,10 +130,24 @@ test('a search takes patterns and single files, and leaves out what version cont
   expect(await search('**/*.{png,ts}')).toEqual(['发票 1.png', 'src/a.ts']);
   expect(await search('./src/**/A.*')).toEqual(['src/a.ts']);
   expect(await search('src/A.ts')).toEqual(['src/a.ts']);
-  expect(await search('readAll', 'dist')).toEqual(['a.js:1: readAll(y)']);
+  // As the other tools find them.
+  expect(await search('readAll', 'dist')).toEqual(['dist/a.js:1: readAll(y)']);
+  expect(await search('*.js', join(folder, 'dist'))).toEqual(['dist/a.js']);
   expect(await search('readAll', 'src')).toHaveLength(2);
   expect(await search('*.pyc')).toEqual(['Nothing found outside of what .gitignore leaves out.']);
   expect(textOf(await call('tree', {}))).toContain('  dist/ …\n');
+});
+
+test('the pictures of a notebook do not fill the conversation', async () => {
+  const picture = `iVBORw0KGgo${'A1b+/'.repeat(20_000)}==`;
+  await writeFile(join(folder, 'a.ipynb'), `{\n"image/png": "${picture}"\n"source": "f(x)"\n}\n`);
+  const read = textOf(await call('read_file', { path: 'a.ipynb' }));
+  expect(read).toMatch(
+    /"iVBOR\S{35}…\[\d+ more characters of data are in the file\]"\n"source": "f/,
+  );
+  expect(read.length).toBeLessThan(200);
+  const input = { path: 'a.ipynb', content: read };
+  await expect(developer.inspect!('developer__write', input, folder, 's1')).rejects.toThrow('lose');
 });
 
 test('a search tells which files with text it has not looked into', async () => {
@@ -249,8 +263,30 @@ test('western words with accents are no Chinese, and Chinese beside Latin letter
   await call('edit', { path, before: 'München', after: 'München\nDüsseldorf' });
   expect(await readFile(path, 'latin1')).toBe('München\nDüsseldorf\n');
   // The next reader would take the whole file for Chinese.
-  const refused = await call('edit', { path, before: 'München', after: '“München”' });
+  const refused = await call('edit', { path, before: 'München', after: 'MÜnchen ÄÖ' });
   expect(textOf(refused)).toContain('Windows-1252, which lacks a character');
+});
+
+test.each([
+  'It’s O’Brien',
+  'Tea;£5.00',
+  '25 °C; 20 m²; § 5; © 2024',
+  '„Über“ – „Gruß“…',
+  'l’été « Été » 5,– €',
+])('signs of western Windows programs are text: %s', async (line) => {
+  const path = join(folder, 'signs.txt');
+  const signs = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
+  const bytes = (written: string) =>
+    Buffer.from(
+      Array.from(written, (sign) => 0x80 + signs.indexOf(sign)).map((code, index) =>
+        code < 0x80 ? written.charCodeAt(index) : code,
+      ),
+    );
+  await writeFile(path, bytes(`${line}\r\nnext\r\n`));
+  expect(textOf(await call('read_file', { path }))).toContain(line);
+  expect(textOf(await call('search_files', { pattern: line.slice(1) }))).toContain(line);
+  await call('edit', { path, before: 'next', after: '“b” – 5 €' });
+  expect(await readFile(path)).toEqual(bytes(`${line}\r\n“b” – 5 €\r\n`));
 });
 
 test.each([
@@ -293,7 +329,7 @@ test.each([
 });
 
 test('a line that is cut says so', async () => {
-  await writeFile(join(folder, 'one.json'), 'x'.repeat(70_000));
+  await writeFile(join(folder, 'one.json'), '-x'.repeat(35_000));
   const read = textOf(await call('read_file', { path: 'one.json' }));
   expect(read.slice(59_999)).toMatch(/^x\n\[Line 1 is cut after 60000 of 70000 characters/);
 });
@@ -440,6 +476,23 @@ test('who stops the turn also stops a command that was handed back in it', async
   expect(isRunning(pid)).toBe(true);
   stop.abort();
   await expect.poll(() => isRunning(pid)).toBe(false);
+});
+
+test('an edit that fails for a sign that cannot be seen names what the file has', async () => {
+  const path = join(folder, 'signs.md');
+  await writeFile(path, 'a (x)\r\n\tIt’s 5\u00a0€ – “fine”\r\n');
+  const before = '(x)\n    It\'s 5 € - "fine"';
+  const failed = textOf(await call('edit', { path, before, after: 'b' }));
+  const exact = '"(x)\\r\\n\\tIt\\u2019s 5\\u00a0€ \\u2013 \\u201cfine\\u201d"';
+  expect(failed).toContain(`It has this, with other spaces or signs: ${exact}`);
+  await call('edit', { path, before: JSON.parse(exact), after: 'b' });
+  expect(await readFile(path, 'utf8')).toBe('a b\r\n');
+  expect(textOf(await call('edit', { path, before: 'c', after: 'b' }))).toMatch(/signs\.md\.$/);
+});
+
+test('a Python script tells at once what it prints', async () => {
+  const result = await call('shell', { command: 'printenv PYTHONUNBUFFERED' });
+  expect(textOf(result)).toBe('1\n');
 });
 
 test('the one error among much output is found in its file', async () => {

@@ -7,8 +7,9 @@ import { rm } from '../../config/busyFiles.ts';
 import { isMissing } from '../../config/changeFile.ts';
 import type { ToolContent } from '../../contracts.ts';
 import { isOfInstalledSkill } from '../../skills/skillFolders.ts';
-import { isOutputOf } from '../chatFolder.ts';
+import { isOpenTo } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
+import { findAlike } from './alikeText.ts';
 import { isChangedByOthers, noteKnown, refuseIfChanged } from './knownFiles.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
 import { oneAtATime } from './oneAtATime.ts';
@@ -21,6 +22,10 @@ import { type DecodedText, decodeText, encodeText, UTF_8 } from './textEncoding.
 
 const READ_LIMIT_LINES = 2_000;
 const READ_LIMIT_CHARACTERS = 60_000;
+/** Pictures within notebooks and pages: each would fill the conversation, and none can be read. */
+const EMBEDDED_DATA = /[A-Za-z0-9+/]{2000,}={0,2}/g;
+const SHOWN_OF_DATA = 40;
+const LEFT_OUT = 'more characters of data are in the file]';
 /** Longer texts would only burden the connection: no view compares them. */
 const DIFF_LIMIT_CHARACTERS = 1_000_000;
 /** So much of a file tells its encoding. */
@@ -45,7 +50,7 @@ export const fileTools: readonly OwnTool[] = [
     readOnly: true,
     inspect: ({ path }, workingDir, sessionId) =>
       inspectPath(path, workingDir, {
-        isOpen: async (real) => isOutputOf(sessionId, real) || (await isOfInstalledSkill(real)),
+        isOpen: async (real) => isOpenTo(sessionId, real) || (await isOfInstalledSkill(real)),
       }),
     async run({ path, offset, limit }, { workingDir, sessionId, signal }) {
       const file = resolvePath(path, workingDir);
@@ -70,10 +75,13 @@ export const fileTools: readonly OwnTool[] = [
     name: 'write',
     description:
       'Create a file, or replace all of its content. Missing folders are created. A file ' +
-      'keeps its encoding and its CRLF line endings; use the shell to convert them.',
+      'keeps its encoding and its CRLF line endings; use the shell to convert them. Unless all is ' +
+      'ASCII, begin a new CSV for Excel or a .ps1 script with \\uFEFF.',
     input: z.object({ path, content: z.string() }),
     readOnly: false,
     async inspect(input, workingDir, sessionId) {
+      if (input.content.includes(LEFT_OUT))
+        throw new Error('This would lose the data that read_file left out; use edit instead.');
       const place = await inspect(input, workingDir);
       const file = resolvePath(input.path, workingDir);
       // Nobody is asked about a call that fails. Elsewhere a look needs the user's leave.
@@ -120,7 +128,11 @@ export const fileTools: readonly OwnTool[] = [
         }
         const { text: content, encoding } = decoded;
         const { changed, count } = replaceText(content, before, after);
-        if (count === 0) throw new Error(`The text to replace does not occur in ${path}.`);
+        if (count === 0) {
+          const alike = findAlike(content, before);
+          const hint = alike ? ` It has this, with other spaces or signs: ${alike}` : '';
+          throw new Error(`The text to replace does not occur in ${path}.${hint}`);
+        }
         if (count > 1 && !replace_all) {
           throw new Error(`The text to replace occurs ${count} times in ${path}; add more of it.`);
         }
@@ -196,8 +208,14 @@ function inFormOf(old: PreviousFile | null, content: string) {
   };
 }
 
+const withoutData = (text: string) =>
+  text.replace(EMBEDDED_DATA, (data) => {
+    const left = data.length - SHOWN_OF_DATA;
+    return `${data.slice(0, SHOWN_OF_DATA)}…[${left} ${LEFT_OUT}`;
+  });
+
 function selectLines(content: string, offset = 1, limit = READ_LIMIT_LINES): string {
-  const lines = content.split('\n');
+  const lines = withoutData(content).split('\n');
   if (lines.at(-1) === '') lines.pop();
   const wanted = lines.slice(offset - 1, offset - 1 + limit);
   let end = wanted.length;

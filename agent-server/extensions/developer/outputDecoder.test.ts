@@ -33,3 +33,10 @@ test.each([
   expect(new Set(splits)).toEqual(new Set([text]));
   expect(read([...bytes].map(() => 1))).toBe(text);
 });
+
+test('a line of a western file is no Chinese', () => {
+  const bytes = Buffer.from('M\xfcller\x92s;25 \xb0C\n', 'latin1');
+  expect(new OutputDecoder().write(Buffer.concat([bytes, gbk('文件\n')]))).toBe(
+    'Müller’s;25 °C\n文件\n',
+  );
+});

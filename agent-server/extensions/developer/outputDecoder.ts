@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import { decodeWestern } from './textEncoding.ts';
 
 const LINE_END = 0x0a;
 
@@ -26,8 +27,8 @@ function isGbk(line: Buffer, before: string): boolean {
 }
 
 /**
- * Reads what programs write: UTF-8, and GBK in the lines of those that keep to the system's
- * language. One command may run both kinds.
+ * Reads what programs write: UTF-8, and in the lines of those that keep to the system's language,
+ * or that show an older file, GBK or Windows-1252. One command may run all kinds.
  */
 export class OutputDecoder {
   /** Of a character whose other bytes are still to come. */
@@ -68,6 +69,10 @@ export class OutputDecoder {
     if (!this.#gbk) {
       const end = bytes.length - countUnfinished(bytes);
       const known = bytes.subarray(0, end);
+      if (isWhole && /^$|\n$/.test(before) && !isUtf8(known)) {
+        const western = decodeWestern(known);
+        if (western !== null) return western;
+      }
       if (isUtf8(known) || !isGbk(known, before)) {
         this.#start = bytes.subarray(end);
         return known.toString();

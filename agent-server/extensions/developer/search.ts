@@ -3,10 +3,10 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
-import { isOutputOf } from '../chatFolder.ts';
+import { isOpenTo } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 import { IgnoreRules } from './ignoredFiles.ts';
-import { inspectPath, privatePlaces, realPath, resolvePath } from './places.ts';
+import { inspectPath, isInside, privatePlaces, realPath, resolvePath } from './places.ts';
 import { readBytes } from './readBytes.ts';
 import { decodeText } from './textEncoding.ts';
 import { TextSearch } from './textSearch.ts';
@@ -33,7 +33,8 @@ export const searchTools: readonly OwnTool[] = [
     inspect: ({ path }, workingDir) => inspectPath(path || '.', workingDir),
     async run({ path }, { workingDir, signal }) {
       const folder = resolvePath(path || '.', workingDir);
-      return success(text([folder, ...(await listTree(folder, signal))].join('\n')));
+      const isPrivate = await privatePlaces(workingDir);
+      return success(text([folder, ...(await listTree(folder, isPrivate, signal))].join('\n')));
     },
   }),
   ownTool({
@@ -51,19 +52,29 @@ export const searchTools: readonly OwnTool[] = [
     }),
     readOnly: true,
     inspect: ({ path }, workingDir, sessionId) =>
-      inspectPath(path || '.', workingDir, { isOpen: async (real) => isOutputOf(sessionId, real) }),
+      inspectPath(path || '.', workingDir, { isOpen: async (real) => isOpenTo(sessionId, real) }),
     async run({ pattern, path }, { workingDir, signal }) {
       if (pattern.includes('\n'))
         throw new Error('Lines are searched one by one: take a text within one.');
-      const place = await realPath(resolvePath(path || '.', workingDir));
-      const search = new TextSearch(pattern);
-      const matches = (await stat(place)).isFile()
+      const named = resolvePath(path || '.', workingDir);
+      const place = await realPath(named);
+      const isFile = (await stat(place)).isFile();
+      // The next call names one of the files found, and its path starts at the working folder.
+      const search = new TextSearch(pattern, isFile ? '' : placeBefore(named, workingDir));
+      const matches = isFile
         ? await searchFile(place, search)
         : await searchFolder(place, search, await privatePlaces(workingDir), signal);
       return success(text(matches.join('\n') || 'Nothing found.'));
     },
   }),
 ];
+
+/** What stands before the path of a file in a folder, so that any tool finds it. */
+function placeBefore(folder: string, workingDir: string): string {
+  const place = isInside(workingDir, folder) ? relative(workingDir, folder) : folder;
+  const name = place.replaceAll(sep, '/');
+  return name === '' || name.endsWith('/') ? name : `${name}/`;
+}
 
 interface Entry {
   name: string;
@@ -74,7 +85,13 @@ interface Entry {
 }
 
 /** Reads level by level, so that a large folder does not hide its neighbours. */
-async function listTree(folder: string, signal: AbortSignal): Promise<string[]> {
+async function listTree(
+  folder: string,
+  isPrivate: (path: string) => boolean,
+  signal: AbortSignal,
+): Promise<string[]> {
+  // In the home folder the settings of programs would leave no place for the user's own files.
+  const isLeftOut = isPrivate(folder) ? () => false : isPrivate;
   const top: Entry = { name: '', path: folder, children: [], rules: await rulesAbove(folder) };
   let count = 0;
   let level = [top];
@@ -92,7 +109,10 @@ async function listTree(folder: string, signal: AbortSignal): Promise<string[]> 
       }));
       count += found.length;
       const isRead = ({ name, path }: Entry) =>
-        name.endsWith('/') && !skipped.has(name.slice(0, -1)) && !rules?.leavesOut(path, true);
+        name.endsWith('/') &&
+        !skipped.has(name.slice(0, -1)) &&
+        !isLeftOut(path) &&
+        !rules?.leavesOut(path, true);
       next.push(...entry.children.filter(isRead));
     }
     level = next;
@@ -137,7 +157,7 @@ async function searchFolder(
         const shown = relative(folder, path).replaceAll(sep, '/');
         search.addName(shown);
         const content = contents[index];
-        if (content === null) unread.push(shown);
+        if (content === null) unread.push(search.above + shown);
         if (isReading) search.addFile(shown, content ?? undefined);
         if (search.isFull) return search.result(false);
       }

@@ -78,36 +78,40 @@ const westernWord = new RegExp(`^(?:[${CAPITAL}]?[${SMALL}]+|[${CAPITAL}]+)$`);
 /** Two bytes beside Latin letters are rather a Chinese character, as in "U盘" and "T恤". */
 const doubtful = new RegExp(`[^A-Za-z]{3}|^[^A-Za-z]{2}|[^A-Za-z]{2}$|[^A-Za-z${SMALL}]{2}`);
 
-/** Nearly all bytes are text in GBK too, so only words with accents in them count: "Größe". */
+/**
+ * Nearly all bytes are text in GBK too, but the characters that people write take two above ASCII
+ * there. So accents and signs on their own are western, as in "It’s £5" and "25 °C", and otherwise
+ * words with accents: "Größe". Dashes, quotes and the euro sign only begin rare characters of GBK.
+ */
 function isWestern(text: string, isStart = false): boolean {
   // oxlint-disable-next-line no-control-regex -- binary files have them
   if (/[\0-\x08\x0e-\x1f]/.test(text)) return false;
-  for (const { 0: word, index } of text.matchAll(/[A-Za-z\x80-\uffff]+/g)) {
-    // Both encodings have the same byte for the euro sign.
-    if (word === '€' || /^[A-Za-z]+$/.test(word)) continue;
+  for (const { 0: word, index } of text.matchAll(/[A-Za-z\x80-\x9f\xa1-\xffŠŒŽŸšœž]+/g)) {
+    if (!/[^A-Za-z]{2}/.test(word)) continue;
     const isCut = isStart && index + word.length === text.length;
     if (!isCut && (!westernWord.test(word) || doubtful.test(word))) return false;
   }
   return true;
 }
 
-/** The other letters have the same number in Latin-1 and Unicode. */
-const westernCodes: Readonly<Record<string, string>> = {
-  '€': '\x80',
-  Š: '\x8a',
-  Œ: '\x8c',
-  Ž: '\x8e',
-  š: '\x9a',
-  œ: '\x9c',
-  ž: '\x9e',
-  Ÿ: '\x9f',
-};
+const western = new TextDecoder('windows-1252');
+
+/** Null for what is rather in another encoding. */
+export function decodeWestern(bytes: Uint8Array): string | null {
+  const text = western.decode(bytes);
+  return isWestern(text) ? text : null;
+}
+
+/** From 0x80 on; the others have the same number in Latin-1 and Unicode. */
+const westernSigns = western.decode(Uint8Array.from({ length: 32 }, (_, index) => 0x80 + index));
 
 /** Null also for what would be read as GBK the next time. */
 function encodeWestern(text: string): Buffer | null {
-  if (!isWestern(text)) return null;
-  const codes = text.replace(/[€ŠŒŽšœžŸ]/g, (letter) => westernCodes[letter] ?? letter);
-  return Buffer.from(codes, 'latin1');
+  const codes = Array.from(text, (character) => {
+    const place = westernSigns.indexOf(character);
+    return place < 0 ? character.charCodeAt(0) : 0x80 + place;
+  });
+  return isWestern(text) && codes.every((code) => code <= 0xff) ? Buffer.from(codes) : null;
 }
 
 let gbkCodes: Map<string, number> | undefined;

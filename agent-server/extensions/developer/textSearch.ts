@@ -97,7 +97,11 @@ export class TextSearch {
   #waiting: { path: string; content?: string }[] = [];
   #waitingLength = 0;
 
-  constructor(pattern: string) {
+  /** Stands before each path that is told. */
+  readonly above: string;
+
+  constructor(pattern: string, above: string) {
+    this.above = above;
     this.#text = pattern.toLowerCase();
     this.#expression = readExpression(pattern);
     this.#isNamed = nameTest(pattern);
@@ -113,13 +117,13 @@ export class TextSearch {
   }
 
   addName(path: string): void {
-    if (this.#isNamed(path)) this.#found.push(path);
+    if (this.#isNamed(path)) this.#found.push(this.above + path);
   }
 
   addContent(path: string, content: string): void {
     if (content.toLowerCase().includes(this.#text)) {
       const find = (line: string) => line.toLowerCase().indexOf(this.#text);
-      this.#found.push(...linesWith(path, content, find));
+      this.#found.push(...linesWith(this.above + path, content, find));
     }
     this.#keepForExpression({ path, content });
   }
@@ -144,10 +148,12 @@ export class TextSearch {
     withinLimit(() => {
       for (const { path, content } of waiting) {
         if (content !== undefined)
-          this.#expressed.push(...linesWith(path, content, (line) => line.search(expression)));
+          this.#expressed.push(
+            ...linesWith(this.above + path, content, (line) => line.search(expression)),
+          );
         // Else all that lies below a folder of such a name would be found.
         else if (expression.test(expression.source.includes('/') ? path : fileName(path)))
-          this.#expressed.push(path);
+          this.#expressed.push(this.above + path);
       }
     });
   }

@@ -63,7 +63,7 @@ async function leaveToAgent(file: File, problem: string, missing: string): Promi
 
 async function readImage(file: File): Promise<Outcome> {
   try {
-    return { dataUrl: await downscaleImageDataUrl(file) };
+    return { dataUrl: await downscaleImageDataUrl(file), path: pathForAgent(file) };
   } catch {
     return leaveToAgent(file, 'Failed to compress image', 'Failed to load image');
   }

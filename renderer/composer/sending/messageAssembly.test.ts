@@ -43,7 +43,7 @@ test('the draft, the documents and the images reach the agent as they are', () =
       { name: 'a b.zip', path: '/home/ana/a\nb.zip' },
     ],
     body: '看看这些',
-    images: [{ data: 'QUJD', mimeType: 'image/png' }],
+    images: [{ data: 'QUJD', mimeType: 'image/png', _meta: { path: '/home/ana/a.png' } }],
     shown: '看看这些\n\n📎 报告.pdf\n\n📎 a b.zip',
   });
 });

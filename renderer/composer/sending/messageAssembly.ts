@@ -102,10 +102,12 @@ export function hasContent(draft: string, attachments: readonly MessageAttachmen
   return /\S/.test(draft) || attachments.some(isReady);
 }
 
-function toImage({ isImage, dataUrl }: MessageAttachment): MessageImage[] {
+function toImage({ isImage, dataUrl, path }: MessageAttachment): MessageImage[] {
   const match = isImage && /^data:([^;,]+);base64,/.exec(dataUrl ?? '');
   if (!match || !dataUrl) return [];
-  return [{ data: dataUrl.slice(match[0].length), mimeType: match[1] ?? '' }];
+  // Tools work with the file itself: this picture was made small.
+  const _meta = path ? { _meta: { path } } : {};
+  return [{ data: dataUrl.slice(match[0].length), mimeType: match[1] ?? '', ..._meta }];
 }
 
 function toSection(attachment: MessageAttachment, videoModel?: string): string {
