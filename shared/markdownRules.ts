@@ -11,9 +11,10 @@ const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/
 /** Without the slash: two stars beside one belong to a pattern of file names. */
 const MARK = /(?![/\\])[\p{P}\p{S}]/u;
 
-/** The path of a file with blanks, which Markdown wants between angle brackets. */
-const FILE_WITH_BLANKS =
-  /^(!?\[[^[\]\n]*\]\()(?=[^\s)]+ )((?:[^()<>"\n]|\([^()\n]*\))+\.[a-z]\w{1,4})\)/i;
+/** A link to a file, or a picture. Brackets may stand in its text and its path, each with their other half. */
+const FILE_LINK =
+  /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]\()((?! )(?:[^()<>"\n]|\([^()\n]*\))+\.[a-z]\w{1,4})\)/i;
+const ON_DRIVE = /^[a-z]:\\/i;
 
 /** In a product, in a name of Python as in `__init__.py` and in a blank to fill in, marks are none. */
 const PLAIN_MARKS = /\d\*+(?=\d)|__[a-z]+__|_{3,}/g;
@@ -43,9 +44,13 @@ export function createMarked(): Marked {
           return false;
         return { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) };
       },
+      // Markdown wants a path with blanks between angle brackets, and reads a backslash as its own.
       link(rest) {
-        const [raw, start, path] = FILE_WITH_BLANKS.exec(rest) ?? [];
-        const token = raw && Tokenizer.prototype.link.call(this, `${start}<${path}>)`);
+        const [raw, start, path = ''] = FILE_LINK.exec(rest) ?? [];
+        const isOnDrive = ON_DRIVE.test(path);
+        if (!raw || !(isOnDrive || path.includes(' '))) return false;
+        const target = isOnDrive ? path.replaceAll(/\\+/g, '\\\\') : path;
+        const token = Tokenizer.prototype.link.call(this, `${start}<${target}>)`);
         return token ? { ...token, raw } : false;
       },
       // Single tildes stand in ranges: 3~5 or 7~9.

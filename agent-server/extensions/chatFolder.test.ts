@@ -9,7 +9,6 @@ const testStore = openTestStore();
 
 test('what tools keep for a chat goes with it, and old output before', async () => {
   const { root, store } = testStore;
-  vi.stubEnv('NIMBREL_PATH_ROOT', root);
   for (const id of ['chat', 'gone', 'deleted/..']) {
     mkdirSync(outputFolder(id), { recursive: true });
     for (const name of ['old', 'new']) writeFileSync(join(outputFolder(id), name), '');
@@ -29,7 +28,6 @@ test('what tools keep for a chat goes with it, and old output before', async () 
 
 test('a link in the place of the output opens and removes no files of the user', async () => {
   const { root } = testStore;
-  vi.stubEnv('NIMBREL_PATH_ROOT', root);
   const photos = join(root, 'photos');
   const names = Array.from({ length: 30 }, (_, index) => `${index}.jpg`);
   mkdirSync(photos);

@@ -17,6 +17,11 @@ import { titleFrom, visibleText } from './visibleText.ts';
 
 function exportedPart(part: MessagePart): JsonObject {
   switch (part.type) {
+    case 'image': {
+      // Where the file lies is nobody else's business, nor use.
+      const { _meta, ...picture } = part;
+      return picture;
+    }
     case 'thinking': {
       const { text: thinking, signature = '', extras } = part;
       return { type: 'thinking', thinking, signature, extras };

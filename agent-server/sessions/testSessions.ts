@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll } from 'vitest';
+import { afterAll, vi } from 'vitest';
 import { rmSync } from '../config/busyFiles.ts';
 import type { Client, JsonObject } from '../contracts.ts';
 import { Database, databasePath } from './database.ts';
@@ -9,9 +9,10 @@ import { Locks } from './locks.ts';
 import { Sessions, type SessionServices } from './sessions.ts';
 import { SessionStore } from './sessionStore.ts';
 
-/** A database in a folder of its own, both gone after the tests of a file. */
+/** A data root with a database, gone after the tests of a file; the user's own stays as it is. */
 export function openTestStore() {
   const root = mkdtempSync(join(tmpdir(), 'sessions-'));
+  vi.stubEnv('NIMBREL_PATH_ROOT', root);
   const database = new Database(databasePath(root));
   afterAll(() => {
     database.close();

@@ -11,20 +11,24 @@ import { fromSummaryOn } from './modelMessages.ts';
 
 type Picture = Extract<MessagePart, { type: 'image' }>;
 
+/** Beside a summary; one message of a window has fewer. */
+const MOST_NAMED = 20;
+
 const isPicture = (part: MessagePart): part is Picture =>
   part.type === 'image' && encodedPictureType(part.data) !== undefined;
 
 /** By its content: the name never comes to mean another picture, also when a message is edited. */
 const nameOf = oncePerObject(
   ({ data }: Picture) =>
-    `${hash('sha256', data).slice(0, 8)}.${encodedPictureType(data)?.replace('image/', '')}`,
+    `${hash('sha256', data).slice(0, 12)}.${encodedPictureType(data)?.replace('image/', '')}`,
 );
 
-/** The user's own file, or one in the chat's folder for a picture that was pasted or came otherwise. */
+/** The user's own file, or one in the chat's folder for a picture that has none. */
 async function fileOf(picture: Picture, folder: string): Promise<string> {
   if (picture._meta) return picture._meta.path;
   const file = join(folder, nameOf(picture));
   try {
+    // One that is there stays, whatever it holds by now: the agent may be working on it.
     if (!existsSync(file)) {
       await mkdir(folder, { recursive: true, mode: 0o700 });
       await replaceFile(file, 0o600, Buffer.from(picture.data, 'base64'));
@@ -35,6 +39,20 @@ async function fileOf(picture: Picture, folder: string): Promise<string> {
   return file;
 }
 
+const shownIn = ({ role, parts }: Message) => (role === 'user' ? parts.filter(isPicture) : []);
+
+async function withFiles(message: Message, pictures: Picture[], folder: string): Promise<Message> {
+  if (pictures.length === 0) return message;
+  const files = await Promise.all(pictures.map((picture) => fileOf(picture, folder)));
+  // As JSON, in which no name of a file can pass for words.
+  const line = `[The user's pictures as files, for tools: ${JSON.stringify([...new Set(files)])}]`;
+  // A part of its own would pass for a message without an answer, or for the question itself.
+  const question = message.parts.find((part) => part.type === 'text');
+  const text = [question?.text, line].filter(Boolean).join('\n\n');
+  const others = message.parts.filter((part) => part !== question);
+  return { ...message, parts: [{ type: 'text', text }, ...others] };
+}
+
 /**
  * The conversation with the places of the pictures that the user has shown: tools take them only as
  * files. What is missing is written when a request names it, so copies and old chats have them too.
@@ -43,17 +61,14 @@ export function withPictureFiles(
   sessionId: string,
   messages: readonly Message[],
 ): Promise<Message[]> {
-  const named = fromSummaryOn(messages).map(async (message) => {
-    const pictures = message.parts.filter(isPicture);
-    if (pictures.length === 0) return message;
-    const folder = pictureFolder(sessionId);
-    const files = await Promise.all(pictures.map((picture) => fileOf(picture, folder)));
-    const line = `[Files of the pictures below, for tools, in their order: ${files.join(', ')}]`;
-    // A part of its own would pass for a message without an answer, or for the question itself.
-    const question = message.parts.find((part) => part.type === 'text');
-    const text = [question?.text, line].filter(Boolean).join('\n\n');
-    const others = message.parts.filter((part) => part !== question);
-    return { ...message, parts: [{ type: 'text' as const, text }, ...others] };
+  const folder = pictureFolder(sessionId);
+  const named = fromSummaryOn(messages).map((message) => {
+    const last = message.metadata.summaryUpTo;
+    // A summary stands for messages whose pictures the model no longer sees.
+    const meant = last
+      ? messages.slice(0, messages.findIndex(({ id }) => id === last) + 1)
+      : [message];
+    return withFiles(message, meant.flatMap(shownIn).slice(-MOST_NAMED), folder);
   });
   return Promise.all(named);
 }
