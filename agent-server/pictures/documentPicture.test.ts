@@ -27,6 +27,7 @@ test.each([
   ['a turned photo', turned(draw(60, 40, () => 0).get_bytes_jpeg(95)), 'ffd8', [40, 60], 255],
   ['a photo as a PNG', draw(1_200, 900, noise).get_bytes(), 'ffd8', [1_200, 900], 255],
   ['a screenshot', draw(4_200, 1_400, () => 0).get_bytes(), '8950', [4_096, 1_365], 255],
+  ['a picture of the web', draw(60, 40, () => 0).get_bytes_webp(), '8950', [60, 40], 255],
   ['a clear PNG', draw(4_200, 1_400, () => 0, 99).get_bytes(), '8950', [4_096, 1_365], 99],
 ])('%s gets a size for documents and stays what it is', (_, bytes, start, size, alpha) => {
   const made = documentPicture(bytes);

@@ -91,12 +91,14 @@ function fit(bytes: Uint8Array, format: ImageFormat): Uint8Array {
 }
 
 /**
- * A picture as documents take it: upright in every program, and small enough for a preview. One
- * that cannot be read stays as it is.
+ * A picture as documents take it: upright in every program, small enough for a preview, and in a
+ * format that all of them know. One that cannot be read stays as it is.
  */
 export function documentPicture(bytes: Uint8Array): Uint8Array {
   try {
-    return fit(bytes, findImageSize(bytes, 'jpeg') ? 'jpeg' : 'png');
+    if (findImageSize(bytes, 'jpeg')) return fit(bytes, 'jpeg');
+    const isPng = findImageSize(bytes, 'png') !== undefined;
+    return fit(isPng ? bytes : PhotonImage.new_from_byteslice(bytes).get_bytes(), 'png');
   } catch {
     return bytes;
   }

@@ -64,7 +64,7 @@ const slide = z.strictObject({
         .describe('Each has one value per category. Put the unit in the name'),
     })
     .optional(),
-  picture: someText.optional().describe('Path of a PNG or JPEG file'),
+  picture: someText.optional().describe('Path of a PNG, JPEG or WebP file'),
   notes: z.string().optional().describe('Speaker notes'),
 });
 
@@ -80,9 +80,9 @@ export function openOfficeMaker(limitSeconds: number): ToolSource {
     name: 'create_document',
     description:
       'Create an editable Word document from Markdown: headings, lists, tables, bold, italics, ' +
-      'links, quotes, code, and local PNG or JPEG pictures as ![caption](path). Begin with the ' +
-      'title as the only # heading. <p align="right"> puts a signature or date at the right, and ' +
-      '<!-- page break --> starts a new page; no other HTML, and no LaTeX.',
+      'links, quotes, code, and local PNG, JPEG or WebP pictures as ![caption](path). Begin with ' +
+      'the title as the only # heading. <p align="right"> puts a signature or date at the right, ' +
+      'and <!-- page break --> starts a new page; no other HTML, and no LaTeX.',
     input: z.object({ path: pathOf('docx'), markdown: someText, overwrite }),
     readOnly: false,
     inspect: async (input, workingDir, sessionId) => {
