@@ -28,7 +28,8 @@ async function countPictures(document: string): Promise<number> {
 }
 
 test('shown photos and screenshots go into documents, also after a restart and in a copied chat', async () => {
-  const { application, model, project, sessionId, stop } = await startWorkspaceChat();
+  const chat = await startWorkspaceChat();
+  const { application, model, project, sessionId } = chat;
   try {
     const folder = join(application.folder, '我的 照片');
     const photos = ['海边 (1).jpg', '山.jpg'].map((name) => join(folder, name));
@@ -82,6 +83,6 @@ test('shown photos and screenshots go into documents, also after a restart and i
     expect(copied).not.toBe(pasted);
     expect(readFileSync(copied)).toEqual(readFileSync(pasted!));
   } finally {
-    await stop();
+    await chat.stop();
   }
 });

@@ -37,18 +37,18 @@ async function slidesFile(text: string): Promise<number[]> {
 interface StoredPart {
   type: string;
   text?: string;
-  mimeType?: string;
+  _meta?: { path?: string };
 }
 
-/** What the agent has stored of the files: their records, and the kind of each picture. */
+/** What the agent has stored of the files: their records, and where each picture lies. */
 function filesTheAgentGot(): unknown[] {
   const path = join(application.folder, 'config/Orvane/agent/data/sessions/sessions.db');
   const database = new DatabaseSync(path, { readOnly: true });
   const rows = database.prepare("SELECT parts FROM messages WHERE role = 'user'").all();
   database.close();
   const parts = rows.flatMap((row) => JSON.parse(String(row['parts'])) as StoredPart[]);
-  return parts.flatMap(({ type, text = '', mimeType }) => {
-    if (type === 'image') return [mimeType];
+  return parts.flatMap(({ type, text = '', _meta }) => {
+    if (type === 'image') return [_meta?.path];
     const records = text.matchAll(/^(\{.*\})<\/orvane-file-v1>$/gm);
     return Array.from(records, ([, record = '']): unknown => JSON.parse(record));
   });
@@ -92,7 +92,7 @@ test('the agent gets exactly what the attached files say, also after an edit and
     { name: '汇报.pptx', text: '第 1 页\n下周安排' },
     { name: '利润表.pdf', text: '利润表', path: join(folder, '利润表.pdf') },
     { name: '素材.zip', path: join(folder, '素材.zip') },
-    'image/jpeg',
+    join(folder, '标志.svg'),
   ];
   // The window shows the message before the agent has it.
   await expect.poll(filesTheAgentGot).toEqual(sent);
