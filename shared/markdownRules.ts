@@ -11,7 +11,7 @@ const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/
 /** Without the slash: two stars beside one belong to a pattern of file names. */
 const MARK = /(?![/\\])[\p{P}\p{S}]/u;
 
-/** A link to a file, or a picture. Brackets may stand in its text and its path, each with their other half. */
+/** A link to a file, or its picture. Brackets in the text and in the path, as in "a (1).docx", pair up. */
 const FILE_LINK =
   /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]\()((?! )(?:[^()<>"\n]|\([^()\n]*\))+\.[a-z]\w{1,4})\)/i;
 const ON_DRIVE = /^[a-z]:\\/i;

@@ -176,6 +176,7 @@ test.each<[string, Message[], string, string[]]>([
     '已保存为 a.md',
     ['b.md'],
   ],
+  ['a link may lead to a copy', [], '[季度 (2).pptx](季度 (2).pptx)', ['季度 (2).pptx']],
   ['a name after a telling word counts', [], '文档路径：/w/总结 1.docx。其他', ['/w/总结 1.docx']],
   [
     'a word before a blank is no secret, a name that holds one is not listed',

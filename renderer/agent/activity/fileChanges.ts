@@ -243,7 +243,7 @@ class OutputFiles {
 }
 
 // Bounded, or a text full of opening marks would be read to its end for each of them.
-const LINK = /\[[^[\]\n]*\]\((?:<([^>\n]{0,1024})>|([^)\n]{0,1024}))\)/g;
+const LINK = /\[[^[\]\n]*\]\((?:<([^>\n]{0,1024})>|((?:[^()\n]|\([^()\n]{0,99}\)){0,1024}))\)/g;
 const QUOTED = /[`“「《]([^`“”「」《》\n]+)[`”」》]/g;
 const NAMED =
   /(?:保存为|保存至|保存到|保存在|已生成|已写入|交付文件|文档路径|文件名|输出文件)[：:\s*]*([^，。；\n`*]{1,255}?\.[a-z0-9]{2,8})(?=$|[。*，；\s])/gi;

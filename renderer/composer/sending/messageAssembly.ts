@@ -105,9 +105,9 @@ export function hasContent(draft: string, attachments: readonly MessageAttachmen
 function toImage({ isImage, dataUrl, path }: MessageAttachment): MessageImage[] {
   const match = isImage && /^data:([^;,]+);base64,/.exec(dataUrl ?? '');
   if (!match || !dataUrl) return [];
+  const data = dataUrl.slice(match[0].length);
   // Tools work with the file itself: this picture was made small.
-  const _meta = path ? { _meta: { path } } : {};
-  return [{ data: dataUrl.slice(match[0].length), mimeType: match[1] ?? '', ..._meta }];
+  return [{ data, mimeType: match[1] ?? '', ...(path && { _meta: { path } }) }];
 }
 
 function toSection(attachment: MessageAttachment, videoModel?: string): string {
