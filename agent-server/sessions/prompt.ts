@@ -7,10 +7,7 @@ const item = z.discriminatedUnion('type', [
     type: z.literal('image'),
     data: z.string(),
     mimeType: z.string(),
-    _meta: z
-      .object({ path: z.string().min(1) })
-      .optional()
-      .catch(undefined),
+    _meta: z.object({ path: z.string() }).optional().catch(undefined),
   }),
   z
     .object({ type: z.literal('resource_link'), uri: z.string() })
