@@ -105,7 +105,7 @@ test('a file that another editor has saved in its own encoding is read and writt
   await library.save(edit(stored, { title: '周报 📈' }), 'weekly');
   expect(read('weekly.yaml')).toBe(text.replace('周报', '周报 📈'));
 
-  const unknown = Buffer.from('title: caf\xe9 \xff\xff\ndescription: d\nprompt: p\n', 'latin1');
+  const unknown = Buffer.from('title: caf\xe9 \x81\ndescription: d\nprompt: p\n', 'latin1');
   write('menu.yaml', unknown);
   expect((await library.list()).faults).toEqual([
     'menu.yaml：第 1 行有误：文件的编码不是 UTF-8，请另存为 UTF-8。',

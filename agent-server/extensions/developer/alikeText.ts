@@ -1,30 +1,37 @@
-/** Characters that a model often writes for each other, since a text shows no difference. */
-const ALIKE = ['"“”„‟«»', "'‘’‚‛´`", '-‐‑‒–—−'];
-const LONGEST = 4_000;
+import { withLineFeeds } from './lineEndings.ts';
 
-/** As an expression names any character. */
-const named = (character: string) => `\\u{${character.codePointAt(0)?.toString(16)}}`;
+/** What models write for each other, since hardly anybody sees the difference. */
+const alike: readonly [RegExp, string][] = [
+  [/[^\S\n ]/g, ' '],
+  [/[“”„‟]/g, '"'],
+  [/[‘’‚‛]/g, "'"],
+  [/[‐‑‒–—−]/g, '-'],
+];
 
-function patternFor(part: string): string {
-  if (part === '\n') return '\\r?\\n';
-  if (/^\s/.test(part)) return '[^\\S\\r\\n]+';
-  const alike = ALIKE.find((characters) => characters.includes(part));
-  return alike ? `[${Array.from(alike, named).join('')}]` : named(part);
-}
+/** Each character stays in its place. */
+const plain = (text: string): string =>
+  alike
+    .reduce((changed, [signs, sign]) => changed.replace(signs, sign), text)
+    .replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
 
-/**
- * What stands in a file for a text that differs from it only in such characters, as JSON writes it:
- * tabs, spaces that do not break and curly quotes.
- */
-export function findAlike(content: string, wanted: string): string | undefined {
-  if (wanted.length > LONGEST) return undefined;
-  const parts = wanted.replaceAll('\r\n', '\n').match(/\n|[^\S\n]+|[^]/gu) ?? [];
-  const found = new RegExp(parts.map(patternFor).join(''), 'u').exec(content)?.[0];
-  return (
-    found &&
-    JSON.stringify(found).replace(
-      /[\u00a0\u2000-\u206f\u3000\ufeff]/g,
-      (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,
-    )
+/** As JSON, where such characters can be told from each other. */
+const spelledOut = (line: string): string =>
+  JSON.stringify(line).replace(/[^\0-\x7f]/g, (sign) =>
+    plain(sign) === sign ? sign : `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
+
+/** The lines of `wanted` that the text has in another form, wherever all of it stands but for that. */
+export function findAlike(text: string, wanted: string): string[] {
+  const content = withLineFeeds(text);
+  const lines = withLineFeeds(wanted).split('\n');
+  const [plainContent, plainWanted] = [plain(content), plain(lines.join('\n'))];
+  const found = new Set<string>();
+  let at = plainContent.indexOf(plainWanted);
+  while (at >= 0) {
+    const end = at + plainWanted.length;
+    const forms = content.slice(at, end).split('\n');
+    for (const form of forms.filter((line, index) => line !== lines[index])) found.add(form);
+    at = plainContent.indexOf(plainWanted, end);
+  }
+  return [...found].map(spelledOut);
 }

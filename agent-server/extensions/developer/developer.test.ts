@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import {
   chmod,
   link,
@@ -121,7 +122,7 @@ test('a search takes patterns and single files, and leaves out what version cont
   // A text that could be an expression is first of all a text.
   expect(await search('readAll(y)')).toEqual(['logs/keep.log:1: readAll(y)', line]);
   expect(await search('function \\w+\\(')).toEqual(['src/a.ts:1: export function readAll(x) {}']);
-  expect(await search('const|let', 'src/a.ts')).toEqual(['a.ts:2: const f = readAll(y);']);
+  expect(await search('const|let', 'src/a.ts')).toEqual([line]);
   expect(await search('^keep|发票.*g$')).toEqual(['发票 1.png', 'logs/keep.log']);
   // Not all that lies below a folder of that name.
   expect(await search('src|const f')).toEqual([line]);
@@ -130,24 +131,44 @@ test('a search takes patterns and single files, and leaves out what version cont
   expect(await search('**/*.{png,ts}')).toEqual(['发票 1.png', 'src/a.ts']);
   expect(await search('./src/**/A.*')).toEqual(['src/a.ts']);
   expect(await search('src/A.ts')).toEqual(['src/a.ts']);
-  // As the other tools find them.
+  // As the next call finds them.
   expect(await search('readAll', 'dist')).toEqual(['dist/a.js:1: readAll(y)']);
   expect(await search('*.js', join(folder, 'dist'))).toEqual(['dist/a.js']);
+  await writeFile(join(root, 'a.md'), 'readAll(y)');
+  expect(await search('readAll', root)).toEqual([`${root}/a.md:1: readAll(y)`]);
   expect(await search('readAll', 'src')).toHaveLength(2);
   expect(await search('*.pyc')).toEqual(['Nothing found outside of what .gitignore leaves out.']);
   expect(textOf(await call('tree', {}))).toContain('  dist/ …\n');
 });
 
-test('the pictures of a notebook do not fill the conversation', async () => {
+test('in the home folder its user finds own files first, and settings when asked for', async () => {
+  vi.stubEnv('HOME', folder).stubEnv('USERPROFILE', folder);
+  for (const path of ['.config/tool', '报告']) {
+    await mkdir(join(folder, path), { recursive: true });
+    await writeFile(join(folder, path, 'a.md'), '');
+  }
+  const tree = async (path: string) =>
+    textOf(await call('tree', { path }))
+      .split('\n')
+      .slice(1);
+  expect(await tree('.')).toEqual(['  报告/', '    a.md', '  .config/ …']);
+  expect(await tree('.config')).toEqual(['  tool/', '    a.md']);
+});
+
+test('the pictures of a notebook do not fill the conversation, and stay in their file', async () => {
   const picture = `iVBORw0KGgo${'A1b+/'.repeat(20_000)}==`;
-  await writeFile(join(folder, 'a.ipynb'), `{\n"image/png": "${picture}"\n"source": "f(x)"\n}\n`);
-  const read = textOf(await call('read_file', { path: 'a.ipynb' }));
+  const path = join(folder, 'a.ipynb');
+  await writeFile(path, `{\n"image/png": "${picture}", "source": "f(x)"\n}\n`);
+  const read = textOf(await call('read_file', { path, offset: 2, limit: 1 }));
   expect(read).toMatch(
-    /"iVBOR\S{35}…\[\d+ more characters of data are in the file\]"\n"source": "f/,
+    /^"image\/png": "iVBOR\S{35}…\[\d+ more characters .*\]", "source": "f\(x\)"\n/,
   );
-  expect(read.length).toBeLessThan(200);
-  const input = { path: 'a.ipynb', content: read };
-  await expect(developer.inspect!('developer__write', input, folder, 's1')).rejects.toThrow('lose');
+  const inspect = (tool: string, input: JsonObject) =>
+    developer.inspect!(`developer__${tool}`, { path, ...input }, folder, 's1');
+  await expect(inspect('write', { content: read })).rejects.toThrow('would be lost');
+  await expect(inspect('edit', { before: '"f', after: read })).rejects.toThrow('would be lost');
+  await call('edit', { path, before: 'f(x)', after: 'g(x)' });
+  expect(await readFile(path, 'utf8')).toContain(`${picture}", "source": "g(x)"`);
 });
 
 test('a search tells which files with text it has not looked into', async () => {
@@ -249,7 +270,7 @@ test.each([
 test('western words with accents are no Chinese, and Chinese beside Latin letters is', async () => {
   const gbk = decodeText(Buffer.of(0xd6, 0xd0))!.encoding;
   const western = 'Größe;Straße;cœur;déjà vu;créée;ÜBER;5 €\n';
-  const chinese = ['T恤,20', 'U盘 32G', 'A型B型', 'x轴y', 'L码,M码', 'AA制', '100元'];
+  const chinese = ['T恤,20', 'U盘 32G', 'A型B型', 'x轴y', 'L码,M码', 'AA制', '100元', '喆', '時間'];
   const bytes = [
     Buffer.from(western.replace('œ', '\x9c').replace('€', '\x80'), 'latin1'),
     ...chinese.map((text) => encodeText(text, gbk)!),
@@ -268,25 +289,22 @@ test('western words with accents are no Chinese, and Chinese beside Latin letter
 });
 
 test.each([
-  'It’s O’Brien',
-  'Tea;£5.00',
-  '25 °C; 20 m²; § 5; © 2024',
-  '„Über“ – „Gruß“…',
-  'l’été « Été » 5,– €',
-])('signs of western Windows programs are text: %s', async (line) => {
+  ['It’s O’Brien', 'It\x92s O\x92Brien'],
+  ['Tea;£5.00', 'Tea;\xa35.00'],
+  ['25 °C; 20 m²; § 5', '25 \xb0C; 20 m\xb2; \xa7 5'],
+  ['„Über“ – „Gruß“…', '\x84\xdcber\x93 \x96 \x84Gru\xdf\x93\x85'],
+  ['l’été « Été » 5,– €', 'l\x92\xe9t\xe9 \xab \xc9t\xe9 \xbb 5,\x96 \x80'],
+])('signs of western Windows programs are text: %s', async (line, bytes) => {
   const path = join(folder, 'signs.txt');
-  const signs = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
-  const bytes = (written: string) =>
-    Buffer.from(
-      Array.from(written, (sign) => 0x80 + signs.indexOf(sign)).map((code, index) =>
-        code < 0x80 ? written.charCodeAt(index) : code,
-      ),
-    );
-  await writeFile(path, bytes(`${line}\r\nnext\r\n`));
-  expect(textOf(await call('read_file', { path }))).toContain(line);
-  expect(textOf(await call('search_files', { pattern: line.slice(1) }))).toContain(line);
+  await writeFile(path, `${bytes}\r\nnext\r\n`, 'latin1');
+  expect(textOf(await call('search_files', { pattern: line }))).toBe(`signs.txt:1: ${line}`);
   await call('edit', { path, before: 'next', after: '“b” – 5 €' });
-  expect(await readFile(path)).toEqual(bytes(`${line}\r\n“b” – 5 €\r\n`));
+  const changed = `${bytes}\r\n\x93b\x94 \x96 5 \x80\r\n`;
+  expect(await readFile(path, 'latin1')).toBe(changed);
+});
+
+test('what is in an alphabet that nobody knows here is no western text', () => {
+  expect(decodeText(Buffer.from('\xcf\xf0\xe8\xe2\xe5\xf2, \xec\xe8\xf0', 'latin1'))).toBeNull();
 });
 
 test.each([
@@ -329,7 +347,7 @@ test.each([
 });
 
 test('a line that is cut says so', async () => {
-  await writeFile(join(folder, 'one.json'), '-x'.repeat(35_000));
+  await writeFile(join(folder, 'one.json'), 'x'.repeat(70_000));
   const read = textOf(await call('read_file', { path: 'one.json' }));
   expect(read.slice(59_999)).toMatch(/^x\n\[Line 1 is cut after 60000 of 70000 characters/);
 });
@@ -478,22 +496,26 @@ test('who stops the turn also stops a command that was handed back in it', async
   await expect.poll(() => isRunning(pid)).toBe(false);
 });
 
-test('an edit that fails for a sign that cannot be seen names what the file has', async () => {
+test('an edit that fails for signs that look alike names those of the file', async () => {
   const path = join(folder, 'signs.md');
-  await writeFile(path, 'a (x)\r\n\tIt’s 5\u00a0€ – “fine”\r\n');
-  const before = '(x)\n    It\'s 5 € - "fine"';
-  const failed = textOf(await call('edit', { path, before, after: 'b' }));
-  const exact = '"(x)\\r\\n\\tIt\\u2019s 5\\u00a0€ \\u2013 \\u201cfine\\u201d"';
-  expect(failed).toContain(`It has this, with other spaces or signs: ${exact}`);
-  await call('edit', { path, before: JSON.parse(exact), after: 'b' });
-  expect(await readFile(path, 'utf8')).toBe('a b\r\n');
-  expect(textOf(await call('edit', { path, before: 'c', after: 'b' }))).toMatch(/signs\.md\.$/);
+  await writeFile(path, 'a (x)\r\nIt’s 5\u00a0€\r\n“b”：“c”\r\n');
+  const edit = async (before: string) => textOf(await call('edit', { path, before, after: 'd' }));
+  const failed = await edit('(x)\nIt\'s 5 €\n"b":"c"');
+  const lines = ['"It\\u2019s 5\\u00a0€"', '"\\u201cb\\u201d\\uff1a\\u201cc\\u201d"'];
+  expect(failed.split('\n').slice(1)).toEqual(lines);
+  await edit(['(x)', ...lines.map((line) => JSON.parse(line))].join('\n'));
+  expect(await readFile(path, 'utf8')).toBe('a d\r\n');
+  expect(await edit('e')).toMatch(/signs\.md\.$/);
 });
 
-test('a Python script tells at once what it prints', async () => {
-  const result = await call('shell', { command: 'printenv PYTHONUNBUFFERED' });
-  expect(textOf(result)).toBe('1\n');
-});
+test.runIf(spawnSync('python3', ['-V']).status === 0)(
+  'what a Python script has printed is there when it is ended',
+  async () => {
+    vi.stubEnv('PYTHONUNBUFFERED', undefined);
+    const command = `python3 -c 'import time; print("begun"); time.sleep(60)'`;
+    expect(textOf(await call('shell', { command, timeout: 2 }))).toMatch(/^begun\n/);
+  },
+);
 
 test('the one error among much output is found in its file', async () => {
   const error = 'echo "error: disk on fire" > /dev/stderr';

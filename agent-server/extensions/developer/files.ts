@@ -10,6 +10,7 @@ import { isOfInstalledSkill } from '../../skills/skillFolders.ts';
 import { isOpenTo } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 import { findAlike } from './alikeText.ts';
+import { refuseLeftOut, withoutData } from './embeddedData.ts';
 import { isChangedByOthers, noteKnown, refuseIfChanged } from './knownFiles.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
 import { oneAtATime } from './oneAtATime.ts';
@@ -22,10 +23,8 @@ import { type DecodedText, decodeText, encodeText, UTF_8 } from './textEncoding.
 
 const READ_LIMIT_LINES = 2_000;
 const READ_LIMIT_CHARACTERS = 60_000;
-/** Pictures within notebooks and pages: each would fill the conversation, and none can be read. */
-const EMBEDDED_DATA = /[A-Za-z0-9+/]{2000,}={0,2}/g;
-const SHOWN_OF_DATA = 40;
-const LEFT_OUT = 'more characters of data are in the file]';
+/** Named when an edit finds none of its text. */
+const MOST_ALIKE = 5;
 /** Longer texts would only burden the connection: no view compares them. */
 const DIFF_LIMIT_CHARACTERS = 1_000_000;
 /** So much of a file tells its encoding. */
@@ -80,8 +79,7 @@ export const fileTools: readonly OwnTool[] = [
     input: z.object({ path, content: z.string() }),
     readOnly: false,
     async inspect(input, workingDir, sessionId) {
-      if (input.content.includes(LEFT_OUT))
-        throw new Error('This would lose the data that read_file left out; use edit instead.');
+      refuseLeftOut(input.content);
       const place = await inspect(input, workingDir);
       const file = resolvePath(input.path, workingDir);
       // Nobody is asked about a call that fails. Elsewhere a look needs the user's leave.
@@ -117,7 +115,11 @@ export const fileTools: readonly OwnTool[] = [
       replace_all: z.boolean().optional(),
     }),
     readOnly: false,
-    inspect,
+    async inspect(input, workingDir) {
+      refuseLeftOut(input.before);
+      refuseLeftOut(input.after);
+      return inspect(input, workingDir);
+    },
     run: ({ path, before, after, replace_all }, { workingDir, sessionId }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const bytes = await readBytes(file);
@@ -129,8 +131,8 @@ export const fileTools: readonly OwnTool[] = [
         const { text: content, encoding } = decoded;
         const { changed, count } = replaceText(content, before, after);
         if (count === 0) {
-          const alike = findAlike(content, before);
-          const hint = alike ? ` It has this, with other spaces or signs: ${alike}` : '';
+          const alike = findAlike(content, before).slice(0, MOST_ALIKE).join('\n');
+          const hint = alike && ` It has lines with other spaces or signs:\n${alike}`;
           throw new Error(`The text to replace does not occur in ${path}.${hint}`);
         }
         if (count > 1 && !replace_all) {
@@ -208,16 +210,10 @@ function inFormOf(old: PreviousFile | null, content: string) {
   };
 }
 
-const withoutData = (text: string) =>
-  text.replace(EMBEDDED_DATA, (data) => {
-    const left = data.length - SHOWN_OF_DATA;
-    return `${data.slice(0, SHOWN_OF_DATA)}…[${left} ${LEFT_OUT}`;
-  });
-
 function selectLines(content: string, offset = 1, limit = READ_LIMIT_LINES): string {
-  const lines = withoutData(content).split('\n');
+  const lines = content.split('\n');
   if (lines.at(-1) === '') lines.pop();
-  const wanted = lines.slice(offset - 1, offset - 1 + limit);
+  const wanted = lines.slice(offset - 1, offset - 1 + limit).map(withoutData);
   let end = wanted.length;
   for (let length = 0, index = 0; index < wanted.length; index += 1) {
     length += (wanted[index]?.length ?? 0) + 1;

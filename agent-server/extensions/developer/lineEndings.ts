@@ -1,6 +1,6 @@
 /** Models write plain line feeds, also for files that Windows programs wrote. */
 
-const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n');
+export const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n');
 
 export const withCrLf = (text: string) => text.replace(/\r?\n/g, '\r\n');
 

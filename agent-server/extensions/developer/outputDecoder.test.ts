@@ -34,9 +34,13 @@ test.each([
   expect(read([...bytes].map(() => 1))).toBe(text);
 });
 
-test('a line of a western file is no Chinese', () => {
-  const bytes = Buffer.from('M\xfcller\x92s;25 \xb0C\n', 'latin1');
-  expect(new OutputDecoder().write(Buffer.concat([bytes, gbk('文件\n')]))).toBe(
-    'Müller’s;25 °C\n文件\n',
-  );
+test('lines of a western file are no Chinese, and a single Chinese character is one', () => {
+  const read = (bytes: Buffer) => {
+    const decoder = new OutputDecoder();
+    return decoder.write(bytes) + decoder.end();
+  };
+  const western = 'M\xfcller\x92s;caf\xe9\n25 \xb0C\nTea;\xa35\nf\xfcr Gr\xf6\xdfe';
+  expect(read(Buffer.from(western, 'latin1'))).toBe('Müller’s;café\n25 °C\nTea;£5\nfür Größe');
+  const chinese = '类\nK歌\n25℃\n喆\n時間\n複製\nx轴y';
+  expect(read(gbk(chinese))).toBe(chinese);
 });

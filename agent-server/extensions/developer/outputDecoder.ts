@@ -1,15 +1,13 @@
 import { isUtf8 } from 'node:buffer';
-import { decodeWestern } from './textEncoding.ts';
+import { hasWesternSigns, hasWesternWords, western } from './textEncoding.ts';
 
 const LINE_END = 0x0a;
-
-/** For whole lines: to make one for each would take most of the time. */
-const gbkLines = new TextDecoder('gb18030');
 
 /** How many of the last bytes only begin a character of UTF-8. */
 function countUnfinished(bytes: Buffer): number {
   for (let count = 1; count <= Math.min(3, bytes.length); count += 1) {
     const byte = bytes[bytes.length - count] ?? 0;
+    if (byte < 0x80) return 0;
     if (byte >= 0xc0) return count < (byte < 0xe0 ? 2 : byte < 0xf0 ? 3 : 4) ? count : 0;
   }
   return 0;
@@ -17,24 +15,25 @@ function countUnfinished(bytes: Buffer): number {
 
 const countUnreadable = (text: string) => text.match(/\uFFFD/g)?.length ?? 0;
 
-/** A line of UTF-8 with a character cut in two, as `head -c` leaves it, is none of GBK. */
-function isGbk(line: Buffer, before: string): boolean {
-  const text = before.slice(before.lastIndexOf('\n') + 1) + line.toString();
-  const readable = text.match(/[\u0800-\uFFFC]/g)?.length ?? 0;
-  if (countUnreadable(text) <= readable) return false;
-  // Its last character may not be complete yet.
-  return countUnreadable(gbkLines.decode(line)) <= 1;
+/** A line may have a single character of traditional Chinese, and 間 looks like "ég". */
+const longWord =
+  /[A-Za-z]{2}[^\0-\x7f]|[^\0-\x7f][A-Za-z]{2}|(?<![^\0-\x7f])[A-Za-z][^\0-\x7f][A-Za-z]|éé|°/;
+
+/** A line of UTF-8 with a character cut in two, as `head -c` leaves it, is in no other encoding. */
+function isCutUtf8(text: string): boolean {
+  return countUnreadable(text) <= (text.match(/[\u0800-\uFFFC]/g)?.length ?? 0);
 }
 
 /**
- * Reads what programs write: UTF-8, and in the lines of those that keep to the system's language,
- * or that show an older file, GBK or Windows-1252. One command may run all kinds.
+ * Reads what programs write: UTF-8, and GBK or Windows-1252 in the lines of those that keep to the
+ * system's language or show an old file. One command may run all kinds.
  */
 export class OutputDecoder {
   /** Of a character whose other bytes are still to come. */
   #start: Buffer = Buffer.alloc(0);
+  readonly #gbk = new TextDecoder('gb18030');
   /** Reads the line that is being written. */
-  #gbk: TextDecoder | undefined;
+  #decoder: TextDecoder | undefined;
   /** What was read last. */
   #before = '';
 
@@ -46,12 +45,12 @@ export class OutputDecoder {
 
   /** What is left of a character that never came to its end. */
   end(): string {
-    return this.#gbk?.decode() ?? this.#start.toString();
+    return this.#decoder?.decode() ?? this.#start.toString();
   }
 
   #read(bytes: Buffer): string {
     const end = bytes.length - countUnfinished(bytes);
-    if (!this.#gbk && isUtf8(bytes.subarray(0, end))) {
+    if (!this.#decoder && isUtf8(bytes.subarray(0, end))) {
       this.#start = bytes.subarray(end);
       return bytes.toString('utf8', 0, end);
     }
@@ -66,21 +65,30 @@ export class OutputDecoder {
 
   #readLine(bytes: Buffer, before: string): string {
     const isWhole = bytes.at(-1) === LINE_END;
-    if (!this.#gbk) {
+    if (!this.#decoder) {
       const end = bytes.length - countUnfinished(bytes);
       const known = bytes.subarray(0, end);
-      if (isWhole && /^$|\n$/.test(before) && !isUtf8(known)) {
-        const western = decodeWestern(known);
-        if (western !== null) return western;
-      }
-      if (isUtf8(known) || !isGbk(known, before)) {
+      const start = before.slice(before.lastIndexOf('\n') + 1);
+      if (!isUtf8(known) && !isCutUtf8(start + known.toString()))
+        this.#decoder = this.#choose(bytes, start, isWhole);
+      if (!this.#decoder) {
         this.#start = bytes.subarray(end);
         return known.toString();
       }
-      if (isWhole) return gbkLines.decode(bytes);
     }
-    const decoder = (this.#gbk ??= new TextDecoder('gb18030'));
-    if (isWhole) this.#gbk = undefined;
+    const decoder = this.#decoder;
+    if (isWhole) this.#decoder = undefined;
     return decoder.decode(bytes, { stream: !isWhole });
+  }
+
+  /** Undefined for UTF-8 after all. */
+  #choose(bytes: Buffer, start: string, isWhole: boolean): TextDecoder | undefined {
+    const unreadable = countUnreadable(this.#gbk.decode(bytes, { stream: !isWhole }));
+    if (!isWhole) this.#gbk.decode();
+    const text = start + western.decode(bytes);
+    const isWestern =
+      unreadable > 0 ? hasWesternSigns(text) : longWord.test(text) && hasWesternWords(text);
+    if (isWestern) return western;
+    return unreadable <= 1 ? this.#gbk : undefined;
   }
 }

@@ -1,6 +1,6 @@
 import { createReadStream, type Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { basename, join, relative, sep } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { isOpenTo } from '../chatFolder.ts';
@@ -33,8 +33,9 @@ export const searchTools: readonly OwnTool[] = [
     inspect: ({ path }, workingDir) => inspectPath(path || '.', workingDir),
     async run({ path }, { workingDir, signal }) {
       const folder = resolvePath(path || '.', workingDir);
-      const isPrivate = await privatePlaces(workingDir);
-      return success(text([folder, ...(await listTree(folder, isPrivate, signal))].join('\n')));
+      const place = await realPath(folder);
+      const tree = await listTree(place, await leftOutOf(place, workingDir), signal);
+      return success(text([folder, ...tree].join('\n')));
     },
   }),
   ownTool({
@@ -59,21 +60,29 @@ export const searchTools: readonly OwnTool[] = [
       const named = resolvePath(path || '.', workingDir);
       const place = await realPath(named);
       const isFile = (await stat(place)).isFile();
-      // The next call names one of the files found, and its path starts at the working folder.
-      const search = new TextSearch(pattern, isFile ? '' : placeBefore(named, workingDir));
+      const search = new TextSearch(pattern, placeBefore(named, isFile, workingDir));
       const matches = isFile
         ? await searchFile(place, search)
-        : await searchFolder(place, search, await privatePlaces(workingDir), signal);
+        : await searchFolder(place, search, await leftOutOf(place, workingDir), signal);
       return success(text(matches.join('\n') || 'Nothing found.'));
     },
   }),
 ];
 
-/** What stands before the path of a file in a folder, so that any tool finds it. */
-function placeBefore(folder: string, workingDir: string): string {
-  const place = isInside(workingDir, folder) ? relative(workingDir, folder) : folder;
-  const name = place.replaceAll(sep, '/');
-  return name === '' || name.endsWith('/') ? name : `${name}/`;
+/** What leads from the working folder to the names that a search tells: the next call edits them. */
+function placeBefore(named: string, isFile: boolean, workingDir: string): string {
+  const isNear = isInside(workingDir, named);
+  // The call has just named it, and each line would repeat a long path.
+  if (isFile && !isNear) return '';
+  const folder = isFile ? dirname(named) : named;
+  const place = (isNear ? relative(workingDir, folder) : folder).replaceAll(sep, '/');
+  return place.replace(/[^/]$/, '$&/');
+}
+
+/** Where keys and settings lie is looked into only when the call names it, and the user has seen that. */
+async function leftOutOf(folder: string, workingDir: string): Promise<(path: string) => boolean> {
+  const isPrivate = await privatePlaces(workingDir);
+  return isPrivate(folder) ? () => false : isPrivate;
 }
 
 interface Entry {
@@ -87,11 +96,9 @@ interface Entry {
 /** Reads level by level, so that a large folder does not hide its neighbours. */
 async function listTree(
   folder: string,
-  isPrivate: (path: string) => boolean,
+  isLeftOut: (path: string) => boolean,
   signal: AbortSignal,
 ): Promise<string[]> {
-  // In the home folder the settings of programs would leave no place for the user's own files.
-  const isLeftOut = isPrivate(folder) ? () => false : isPrivate;
   const top: Entry = { name: '', path: folder, children: [], rules: await rulesAbove(folder) };
   let count = 0;
   let level = [top];
@@ -101,12 +108,15 @@ async function listTree(
       signal.throwIfAborted();
       if (count >= TREE_LIMIT) break;
       const { found, rules } = await readFolder(entry.path, entry.rules, entry === top);
-      entry.children = found.map((item) => ({
+      const children = found.map((item) => ({
         name: item.isDirectory() ? `${item.name}/` : item.name,
         path: join(entry.path, item.name),
         children: undefined,
         rules,
       }));
+      // In the home folder the user's own files come first.
+      const isLast = ({ path }: Entry) => Number(isLeftOut(path));
+      entry.children = children.sort((one, other) => isLast(one) - isLast(other));
       count += found.length;
       const isRead = ({ name, path }: Entry) =>
         name.endsWith('/') &&
@@ -139,12 +149,10 @@ async function searchFile(file: string, search: TextSearch): Promise<string[]> {
 async function searchFolder(
   folder: string,
   search: TextSearch,
-  isPrivate: (path: string) => boolean,
+  isLeftOut: (path: string) => boolean,
   signal: AbortSignal,
 ): Promise<string[]> {
   const deadline = performance.now() + SEARCH_LIMIT_MS;
-  // Where keys lie is searched only when the call names it, and the user has seen that.
-  const isLeftOut = isPrivate(folder) ? () => false : isPrivate;
   let hasIgnored = false;
   const onIgnored = () => (hasIgnored = true);
   const unread: string[] = [];

@@ -16,15 +16,6 @@ import { inspectPath, resolvePath } from './places.ts';
 const DRAIN_MS = 2_000;
 const SHARED_DRAIN_MS = 150;
 
-/**
- * Python keeps what it prints for a pipe until it ends, and all of it is lost when it is ended. On
- * Windows it writes there in the encoding of the system's language, and fails at an emoji.
- */
-const pythonEnvironment = {
-  PYTHONUNBUFFERED: '1',
-  ...(process.platform === 'win32' && { PYTHONIOENCODING: 'utf-8' }),
-};
-
 const shell = findShell();
 
 const input = z.object({
@@ -83,7 +74,8 @@ async function runCommand(
   signal.throwIfAborted();
   const args = [...shell.args, shell.prelude + command];
   const { child, stdout, stderr } = await spawnGroup(shell.program, args, folder, {
-    ...pythonEnvironment,
+    // Else what a script prints comes only at its end, and never when it is ended before.
+    PYTHONUNBUFFERED: '1',
     ...commandEnvironment(),
   });
   const pid = child.pid ?? 0;

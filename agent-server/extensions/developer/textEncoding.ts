@@ -8,8 +8,10 @@ export interface TextEncoding {
   /** Null when a character has no place in it. */
   encode(text: string): Buffer | null;
   /** For an encoding in which bytes of another one can be read. */
-  fits?: (text: string, isStart: boolean) => boolean;
+  fits?: (text: string, bytes: Buffer) => boolean;
 }
+
+export const western = new TextDecoder('windows-1252');
 
 const utf8 = (text: string) => Buffer.from(text);
 const utf16 = (text: string) => Buffer.from(text, 'utf16le');
@@ -35,13 +37,19 @@ const encodings: readonly TextEncoding[] = [
   },
   UTF_8,
   {
+    name: 'GBK',
+    label: 'gb18030',
+    mark: Buffer.of(),
+    encode: encodeGbk,
+    fits: (_, bytes) => !hasWesternWords(western.decode(bytes)),
+  },
+  {
     name: 'Windows-1252',
     label: 'windows-1252',
     mark: Buffer.of(),
     encode: encodeWestern,
-    fits: isWestern,
+    fits: hasWesternSigns,
   },
-  { name: 'GBK', label: 'gb18030', mark: Buffer.of(), encode: encodeGbk },
 ];
 
 export interface DecodedText {
@@ -57,7 +65,7 @@ export function decodeText(bytes: Buffer, { isStart = false } = {}): DecodedText
     try {
       const decoder = new TextDecoder(label, { fatal: true, ignoreBOM: true });
       const text = decoder.decode(bytes.subarray(mark.length), { stream: isStart });
-      if (fits && !fits(text, isStart)) continue;
+      if (fits && !fits(text, bytes)) continue;
       return text.includes('\0') ? null : { text, encoding };
     } catch {
       // The next one may fit.
@@ -77,29 +85,31 @@ const SMALL = 'a-zß-öø-ÿšœž';
 const westernWord = new RegExp(`^(?:[${CAPITAL}]?[${SMALL}]+|[${CAPITAL}]+)$`);
 /** Two bytes beside Latin letters are rather a Chinese character, as in "U盘" and "T恤". */
 const doubtful = new RegExp(`[^A-Za-z]{3}|^[^A-Za-z]{2}|[^A-Za-z]{2}$|[^A-Za-z${SMALL}]{2}`);
+/** What is no word, but would be as strange in GBK: "don’t", "l’été", "¿Qué", "25 °C", "« a »", "één". */
+const plainlyWestern =
+  /(?<=[A-Za-z])’(?=[A-Za-z]|[éèêâîô][a-z])|^[¿¡](?=[A-Z][a-z])|^°(?=[CF]$)|^€$|«\xa0|\xa0»|éé(?=n$)|(?<=[a-z])ää/g;
 
-/**
- * Nearly all bytes are text in GBK too, but the characters that people write take two above ASCII
- * there. So accents and signs on their own are western, as in "It’s £5" and "25 °C", and otherwise
- * words with accents: "Größe". Dashes, quotes and the euro sign only begin rare characters of GBK.
- */
-function isWestern(text: string, isStart = false): boolean {
-  // oxlint-disable-next-line no-control-regex -- binary files have them
-  if (/[\0-\x08\x0e-\x1f]/.test(text)) return false;
-  for (const { 0: word, index } of text.matchAll(/[A-Za-z\x80-\x9f\xa1-\xffŠŒŽŸšœž]+/g)) {
-    if (!/[^A-Za-z]{2}/.test(word)) continue;
-    const isCut = isStart && index + word.length === text.length;
-    if (!isCut && (!westernWord.test(word) || doubtful.test(word))) return false;
-  }
+const isWestern = (word: string) =>
+  word
+    .replace(plainlyWestern, ' ')
+    .split(' ')
+    .every((part) => /^[A-Za-z]*$/.test(part) || (westernWord.test(part) && !doubtful.test(part)));
+
+/** Windows-1252 leaves five places free. */
+// oxlint-disable-next-line no-control-regex -- they tell binary files
+const isBinary = (text: string) => /[\0-\x08\x0e-\x1f\x81\x8d\x8f\x90\x9d]/.test(text);
+
+/** Nearly all bytes are text in GBK too, so only words with accents in them count: "Größe". */
+export function hasWesternWords(text: string): boolean {
+  if (isBinary(text)) return false;
+  for (const [word] of text.matchAll(/[A-Za-z\x80-\uffff]+/g)) if (!isWestern(word)) return false;
   return true;
 }
 
-const western = new TextDecoder('windows-1252');
-
-/** Null for what is rather in another encoding. */
-export function decodeWestern(bytes: Uint8Array): string | null {
-  const text = western.decode(bytes);
-  return isWestern(text) ? text : null;
+/** For what GBK cannot be. Letters of other alphabets would stand in a row. */
+export function hasWesternSigns(text: string): boolean {
+  const count = (signs: RegExp) => text.match(signs)?.join('').length ?? 0;
+  return !isBinary(text) && count(/[^\0-\x7f\xa0]{4,}/g) * 2 <= count(/[^\0-\x7f\xa0]/g);
 }
 
 /** From 0x80 on; the others have the same number in Latin-1 and Unicode. */
@@ -107,11 +117,11 @@ const westernSigns = western.decode(Uint8Array.from({ length: 32 }, (_, index) =
 
 /** Null also for what would be read as GBK the next time. */
 function encodeWestern(text: string): Buffer | null {
-  const codes = Array.from(text, (character) => {
-    const place = westernSigns.indexOf(character);
-    return place < 0 ? character.charCodeAt(0) : 0x80 + place;
-  });
-  return isWestern(text) && codes.every((code) => code <= 0xff) ? Buffer.from(codes) : null;
+  const codes = text.replace(/[^\0-\x7f\xa0-\xff]/g, (sign) =>
+    String.fromCharCode(0x80 + westernSigns.indexOf(sign)),
+  );
+  const bytes = Buffer.from(codes, 'latin1');
+  return decodeText(bytes)?.text === text ? bytes : null;
 }
 
 let gbkCodes: Map<string, number> | undefined;

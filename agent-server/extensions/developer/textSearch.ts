@@ -117,13 +117,13 @@ export class TextSearch {
   }
 
   addName(path: string): void {
-    if (this.#isNamed(path)) this.#found.push(this.above + path);
+    if (this.#isNamed(path)) this.#found.push(path);
   }
 
   addContent(path: string, content: string): void {
     if (content.toLowerCase().includes(this.#text)) {
       const find = (line: string) => line.toLowerCase().indexOf(this.#text);
-      this.#found.push(...linesWith(this.above + path, content, find));
+      this.#found.push(...linesWith(path, content, find));
     }
     this.#keepForExpression({ path, content });
   }
@@ -148,12 +148,10 @@ export class TextSearch {
     withinLimit(() => {
       for (const { path, content } of waiting) {
         if (content !== undefined)
-          this.#expressed.push(
-            ...linesWith(this.above + path, content, (line) => line.search(expression)),
-          );
+          this.#expressed.push(...linesWith(path, content, (line) => line.search(expression)));
         // Else all that lies below a folder of such a name would be found.
         else if (expression.test(expression.source.includes('/') ? path : fileName(path)))
-          this.#expressed.push(this.above + path);
+          this.#expressed.push(path);
       }
     });
   }
@@ -161,7 +159,8 @@ export class TextSearch {
   /** `isWhole`: nothing was left unsearched. */
   result(isWhole: boolean): string[] {
     if (this.#expression && !this.hasFound) this.#express(this.#expression);
-    const matches = this.hasFound ? this.#found : this.#expressed;
+    const found = this.hasFound ? this.#found : this.#expressed;
+    const matches = found.map((match) => this.above + match);
     if (isWhole && matches.length <= MATCH_LIMIT) return matches;
     return [...matches.slice(0, MATCH_LIMIT), '[Stopped here; there may be more.]'];
   }
