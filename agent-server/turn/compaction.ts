@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ModelMessage, ModelRequest } from '../contracts.ts';
 import { summaryTask } from '../prompts/templates.ts';
-import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, nowInSeconds, textOf } from '../sessions/messages.ts';
 import { type SessionStore, mustGet } from '../sessions/sessionStore.ts';
 import { sessionUsage, type Update } from '../sessions/updates.ts';
@@ -15,10 +14,9 @@ import {
   toModelMessages,
 } from './modelMessages.ts';
 import { type NextRequest, buildNextRequest, readInstructions } from './nextRequest.ts';
-import type { Run } from './run.ts';
-import type { SignOfLife } from './signOfLife.ts';
 import type { TurnServices } from './services.ts';
 import { SUMMARY_START, isSummary } from './summaryMark.ts';
+import type { ToolTurn } from './toolCalls.ts';
 import { writeTranscript } from './transcript.ts';
 import { countUsage } from './usage.ts';
 
@@ -122,20 +120,18 @@ export function forgetSummary(store: SessionStore, sessionId: string, summary: M
 
 /** Asks for the summary beside the conversation: no window shows the answer. */
 function summarise(
-  services: TurnServices,
-  session: LiveSession,
+  turn: ToolTurn,
   messages: readonly ModelMessage[],
-  run: Run,
-  life: SignOfLife,
   wish: string,
 ): Promise<Answer> {
+  const { session, run, life } = turn;
   const prepare = async () => {
-    const model = await chooseModel(services, session);
+    const model = await chooseModel(turn, session);
     const taken = model.withoutRefused?.(messages) ?? messages;
     const text = writeTranscript(taken, model.contextLimit * TRANSCRIPT_SHARE || Infinity);
     const request: ModelRequest = {
       model: model.model,
-      system: await summaryTask(services.config, 'compaction.md', wish),
+      system: await summaryTask(turn.config, 'compaction.md', wish),
       messages: [{ role: 'user', parts: [{ type: 'text', text }] }],
       tools: [],
     };
@@ -155,15 +151,8 @@ function summarise(
   );
 }
 
-async function compactOnce(
-  services: TurnServices,
-  session: LiveSession,
-  run: Run,
-  life: SignOfLife,
-  end: Message,
-  wish: string,
-): Promise<boolean> {
-  const { store } = services;
+async function compactOnce(turn: ToolTurn, end: Message, wish: string): Promise<boolean> {
+  const { store, session, run, life } = turn;
   const stored = store.messages(session.id);
   const messages = toSummarise(stored, end);
   const known = stored.slice(
@@ -172,12 +161,12 @@ async function compactOnce(
   );
   const last = known.at(-1);
   if (!last || messages.length === 0) return false;
-  life.waitFor('正在整理较早的对话');
-  const { message, usage, reason } = await summarise(services, session, messages, run, life, wish);
+  life.tellWaitingFor('正在整理较早的对话');
+  const { message, usage, reason } = await summarise(turn, messages, wish);
   const hasFailed = reason === 'refusal' || message.metadata.fallbackContent;
   const summary = hasFailed ? '' : textOf(message).trim();
-  const { contextLimit } = await chooseModel(services, session);
-  const limit = await readCompactionLimit(services, session.id);
+  const { contextLimit } = await chooseModel(turn, session);
+  const limit = await readCompactionLimit(turn, session.id);
   if (!summary) throw new Error('没有得到摘要，对话保持原样。');
 
   store.saveMessage(session.id, {
@@ -192,8 +181,8 @@ async function compactOnce(
       usage: { ...usage, isCompaction: true },
     },
   });
-  const instructions = await run.unlessStopped(readInstructions(services, session));
-  const next = await buildNextRequest(services, session, instructions);
+  const instructions = await run.unlessStopped(readInstructions(turn, session));
+  const next = await buildNextRequest(turn, session, instructions);
   countUsage(store, session.id, usage, requestTokens(next.request));
   life.send(sessionUsage(mustGet(store, session.id)));
   return true;
@@ -222,17 +211,11 @@ function findParting(messages: readonly Message[], end: Message, room: number) {
  * the model no longer does. `wish` is what the user wants of the summary. False when there is
  * nothing to summarise.
  */
-export async function compact(
-  services: TurnServices,
-  session: LiveSession,
-  run: Run,
-  life: SignOfLife,
-  end: Message,
-  wish = '',
-): Promise<boolean> {
-  const { contextLimit } = await chooseModel(services, session);
+export async function compact(turn: ToolTurn, end: Message, wish = ''): Promise<boolean> {
+  const { store, session } = turn;
+  const { contextLimit } = await chooseModel(turn, session);
   const room = contextLimit * TRANSCRIPT_SHARE || Infinity;
-  const parting = findParting(services.store.messages(session.id), end, room);
-  if (parting) await compactOnce(services, session, run, life, parting, wish);
-  return compactOnce(services, session, run, life, end, wish);
+  const parting = findParting(store.messages(session.id), end, room);
+  if (parting) await compactOnce(turn, parting, wish);
+  return compactOnce(turn, end, wish);
 }

@@ -20,7 +20,7 @@ export class SignOfLife {
   }
 
   /** An empty text while something else than this program has to answer. */
-  waitFor(text: string): void {
+  tellWaitingFor(text: string): void {
     this.#waitingFor = text;
     this.#since = performance.now();
   }

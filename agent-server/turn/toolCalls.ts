@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
 import {
   type CallInspection,
   type Description,
@@ -14,8 +13,8 @@ import type { InjectionGuard } from '../security/injectionGuard.ts';
 import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, VISIBLE, nowInSeconds } from '../sessions/messages.ts';
 import { toolCallRecord, toolEnd, toolProgress } from '../sessions/updates.ts';
-import { SUB_RECIPES } from '../recipes/recipeExtension.ts';
 import type { ToolCall } from './answer.ts';
+import { type OrderedCall, orderCalls, untilItsTurn } from './callOrder.ts';
 import { isNamedByUser } from './namedByUser.ts';
 import { askForm, askPermission, decide, stricterMode } from './permissions.ts';
 import type { Run } from './run.ts';
@@ -30,8 +29,6 @@ const cutShort = (length: number) =>
 const STOPPED = '已停止，没有执行完。';
 /** How long a stopped tool may take to clean up before the turn ends without it. */
 const STOP_GRACE_MS = 500;
-/** How long a question waits for its turn behind those of other extensions. */
-const OTHERS_LIMIT_MS = 3_000;
 
 export interface ToolTurn extends TurnServices {
   session: LiveSession;
@@ -60,27 +57,6 @@ function notRun(text: string): ToolOutcome {
   return { ...failure(text), notRun: true };
 }
 
-/** Their calls start sub-agents. */
-const starters = new Set(['summon', SUB_RECIPES]);
-
-/** How extensions of all kinds name the arguments by which a call reaches files. */
-const FILE_ARGUMENT = /^command$|path|file|dir|folder/i;
-const reachesFiles = ({ input }: ToolCall) =>
-  Object.keys(input).some((name) => FILE_ARGUMENT.test(name));
-
-/**
- * Calls that change something keep their order within one extension, and all that reach files do
- * among each other: one may need what an earlier one writes. Others run side by side.
- */
-function mustWait(call: ToolCall, earlier: ToolCall, readsOnly: (call: ToolCall) => boolean) {
-  return (
-    (call.extension === earlier.extension || (reachesFiles(call) && reachesFiles(earlier))) &&
-    !starters.has(call.extension) &&
-    !starters.has(earlier.extension) &&
-    !(readsOnly(call) && readsOnly(earlier))
-  );
-}
-
 /** Stands for the description of a place to which an earlier call of the answer leads. */
 async function tellLater(): Promise<never> {
   throw new Error('Not there yet');
@@ -92,7 +68,7 @@ export async function runToolCalls(
   answer: Message,
   calls: readonly ToolCall[],
 ): Promise<Message> {
-  const { session, store, life } = turn;
+  const { extensions } = turn.session;
   const results: Message = {
     id: `msg_${randomUUID()}`,
     role: 'user',
@@ -100,80 +76,68 @@ export async function runToolCalls(
     parts: [],
     metadata: { ...VISIBLE, agentVisible: answer.metadata.agentVisible },
   };
-  const tools = new Map(calls.map(({ name }) => [name, session.extensions.findTool(name)?.tool]));
-  const readsOnly = ({ name }: ToolCall) => {
-    const tool = tools.get(name);
-    return tool?.readOnly === true || tool?.saysReadOnly === true;
-  };
-  const running: Promise<void>[] = [];
-  const inspections = calls.map((call, index) => {
-    const isBefore = calls.map((earlier, at) => at < index && mustWait(call, earlier, readsOnly));
-    const isLed = calls.some(({ name }, at) => isBefore[at] && tools.get(name)?.leadsElsewhere);
+  const ordered = orderCalls(calls, (name) => extensions.findTool(name)?.tool);
+  const looks = ordered.map(({ call, earlier }) => {
+    const isLed = earlier.some(({ tool }) => tool?.leadsElsewhere);
     const inspection = inspectCall(turn, call, undefined, isLed ? tellLater : undefined);
     const succeeds = inspection.then(
       () => true,
       () => false,
     );
-    return { call, isBefore, inspection, succeeds };
+    return { call, inspection, succeeds };
   });
-  for (const [index, { call, isBefore, inspection, succeeds }] of inspections.entries()) {
-    const before = running.filter((_, at) => isBefore[at]);
-    const inspectInTime = async () => {
-      // However long each takes, the questions come in the order of the calls, and no call disturbs
-      // what a later one of its extension looks at.
-      const extensions = new Set(calls.slice(0, index + 1).map(({ extension }) => extension));
-      const first = inspections.filter((other) => extensions.has(other.call.extension));
-      const own = first.filter((other) => other.call.extension === call.extension);
-      const lookedInto = (those: typeof first) => Promise.all(those.map((one) => one.succeeds));
-      const late = sleep(OTHERS_LIMIT_MS, undefined, { ref: false });
-      const [isKnown] = await Promise.all([
-        succeeds,
-        lookedInto(own),
-        Promise.race([lookedInto(first), late]),
-      ]);
+  const running = new Map<OrderedCall, Promise<void>>();
+  for (const [index, one] of ordered.entries()) {
+    const before = one.earlier.flatMap((other) => running.get(other) ?? []);
+    const inspect = async () => {
+      const isThere = await untilItsTurn(looks, index);
+      if (isThere || before.length === 0) return looks[index]!.inspection;
       // What a call acts on may come only with an earlier one.
-      if (before.length === 0 || isKnown) return inspection;
       await Promise.allSettled(before);
-      return inspectCall(turn, call);
+      return inspectCall(turn, one.call);
     };
-    const record = toolCallRecord(answer, call);
-    running.push(
-      runToolCall(turn, call, record, inspectInTime, Promise.allSettled(before)).then(
-        async (outcome) => {
-          if (results.parts.length === 0) results.created = nowInSeconds();
-          const { id: callId, name, extension, title, kind } = call;
-          const appResource = tools.get(call.name)?.appResource;
-          const result = {
-            name,
-            extension,
-            title,
-            kind,
-            type: 'tool_result' as const,
-            callId,
-            content: outcome.content,
-            failed: outcome.failed,
-            ...(outcome.notRun && { notRun: outcome.notRun }),
-            ...((outcome.refused || (outcome.failed && turn.run.signal.aborted)) && {
-              stopped: true as const,
-            }),
-            ...(outcome.structured && { structured: outcome.structured }),
-            ...(outcome.forModel && { forModel: outcome.forModel }),
-            ...(outcome.meta && { meta: outcome.meta }),
-            ...(appResource && { appResource }),
-            ...(outcome.subagent && { subagentId: outcome.subagent.id }),
-          };
-          results.parts.push(result);
-          life.send(toolEnd(results, result));
-          store.saveMessage(session.id, results);
-          if (!outcome.subagent) return;
-          result.content = await outcome.subagent.report;
-          store.saveMessage(session.id, results);
-        },
-      ),
+    const record = toolCallRecord(answer, one.call);
+    const ending = runToolCall(turn, one.call, record, inspect, Promise.allSettled(before));
+    running.set(
+      one,
+      ending.then((outcome) => keepResult(turn, results, one, outcome)),
     );
   }
-  await Promise.all(running);
+  await Promise.all(running.values());
   return results;
+}
+
+async function keepResult(
+  { session, store, run, life }: ToolTurn,
+  results: Message,
+  { call, tool }: OrderedCall,
+  outcome: ToolOutcome,
+): Promise<void> {
+  if (results.parts.length === 0) results.created = nowInSeconds();
+  const { id: callId, name, extension, title, kind } = call;
+  const result = {
+    name,
+    extension,
+    title,
+    kind,
+    type: 'tool_result' as const,
+    callId,
+    content: outcome.content,
+    failed: outcome.failed,
+    ...(outcome.notRun && { notRun: outcome.notRun }),
+    ...((outcome.refused || (outcome.failed && run.signal.aborted)) && { stopped: true as const }),
+    ...(outcome.structured && { structured: outcome.structured }),
+    ...(outcome.forModel && { forModel: outcome.forModel }),
+    ...(outcome.meta && { meta: outcome.meta }),
+    ...(tool?.appResource && { appResource: tool.appResource }),
+    ...(outcome.subagent && { subagentId: outcome.subagent.id }),
+  };
+  results.parts.push(result);
+  life.send(toolEnd(results, result));
+  store.saveMessage(session.id, results);
+  if (!outcome.subagent) return;
+  result.content = await outcome.subagent.report;
+  store.saveMessage(session.id, results);
 }
 
 /** The one way to a tool. `record` is what the user reads of the call when it is asked about. */
@@ -197,14 +161,14 @@ export async function runToolCall(
       const decision = decideNow(turn, tool, inspection);
       if (decision === 'refuse') return notRun(FORBIDDEN);
       if (decision === 'ask') {
-        life.waitFor('');
+        life.tellWaitingFor('');
         const { signal } = run;
         const answer = await askPermission(session, store, call.name, record, inspection, signal);
         if (answer === 'refused') return { ...notRun(REFUSED), refused: true };
         if (answer === 'unanswered') return notRun(run.signal.aborted ? STOPPED : REFUSED);
       }
       await before;
-      if (run.paused) life.waitFor('任务已暂停');
+      if (run.paused) life.tellWaitingFor('任务已暂停');
       await run.untilResumed();
       // Meanwhile an earlier call may have put a link where this one goes: that is a new question.
       const { warning, description } = inspection;
@@ -256,7 +220,7 @@ async function callTool(turn: ToolTurn, call: ToolCall, workingDir: string): Pro
   const found = session.extensions.findTool(call.name);
   if (!found) return failure(`没有名为 ${call.name} 的工具。`);
   // A tool that says nothing is for the user to judge: windows tell how long it has been silent.
-  life.waitFor('');
+  life.tellWaitingFor('');
   life.send(toolProgress(call.id));
   const stopped = Promise.withResolvers<ToolOutcome>();
   let ended = false;
@@ -273,7 +237,7 @@ async function callTool(turn: ToolTurn, call: ToolCall, workingDir: string): Pro
       ...(turn.caller === 'model' && {
         turn,
         askForm: (message: string, schema: JsonObject, requester: string) => {
-          life.waitFor('');
+          life.tellWaitingFor('');
           return askForm(session, message, schema, requester, signal);
         },
       }),

@@ -1,13 +1,11 @@
 import type { ChosenModel, ModelRequest, Tries } from '../contracts.ts';
 import { summaryTask } from '../prompts/templates.ts';
-import type { LiveSession } from '../sessions/liveSession.ts';
 import { type Message, type MessagePart, textOf } from '../sessions/messages.ts';
 import { requestAnswer } from './answer.ts';
 import { chooseModel, MOST_TRIES } from './contextLimit.ts';
 import { conversationTokens, fromSummaryOn, toModelMessages } from './modelMessages.ts';
-import type { Run } from './run.ts';
 import type { TurnServices } from './services.ts';
-import type { SignOfLife } from './signOfLife.ts';
+import type { ToolTurn } from './toolCalls.ts';
 import { writeTranscript } from './transcript.ts';
 import { countUsage } from './usage.ts';
 
@@ -91,27 +89,22 @@ async function summarisePair(
  * Lets the model sum up older tool calls, where the user wants that; windows go on showing them
  * whole. False when that failed: such a pair is sent as it is.
  */
-export async function summariseOldToolPairs(
-  services: TurnServices,
-  session: LiveSession,
-  run: Run,
-  life: SignOfLife,
-): Promise<boolean> {
-  const { store, config } = services;
+export async function summariseOldToolPairs(turn: ToolTurn): Promise<boolean> {
+  const { store, config, session, run, life } = turn;
   if ((await config.read('NIMBREL_TOOL_PAIR_SUMMARIZATION')) !== true) return true;
-  const model = await run.unlessStopped(chooseModel(services, session));
+  const model = await run.unlessStopped(chooseModel(turn, session));
   const stored = await config.read('NIMBREL_TOOL_CALL_CUTOFF');
   const cutoff =
     typeof stored === 'number' && stored >= 1 ? stored : automaticCutoff(model.contextLimit);
   const due = findDuePairs(fromSummaryOn(store.messages(session.id)), cutoff);
   if (due.length === 0) return true;
-  life.waitFor('正在整理较早的工具调用');
+  life.tellWaitingFor('正在整理较早的工具调用');
   // Each may go out once; what they are refused costs no more than one question's.
   const tries = { left: due.length + MOST_TRIES };
   const outcomes = await Promise.allSettled(
-    due.map((pair) => summarisePair(services, session.id, model, pair, tries, run.signal)),
+    due.map((pair) => summarisePair(turn, session.id, model, pair, tries, run.signal)),
   );
-  life.waitFor('');
+  life.tellWaitingFor('');
   run.signal.throwIfAborted();
   return outcomes.every(({ status }) => status === 'fulfilled');
 }

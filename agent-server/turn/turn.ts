@@ -112,6 +112,8 @@ export async function runTurn(
   session.send(activeRun(run.id));
   if (!command && prompt.metadata.userVisible) giveTitle(store, session, prompt);
   const life = new SignOfLife(session.send);
+  const guard = guardOf(services, session, run, prompt, parentGuard);
+  const turn = { ...services, session, run, life, guard, caller: 'model' as const };
   const release = store.keepMessages(session.id);
   try {
     const { extensions, recipe, workingDir, type } = mustGet(store, session.id);
@@ -123,17 +125,15 @@ export async function runTurn(
     const following = needsAll
       ? tools.follow(wanted, workingDir)
       : tools.followBriefly(wanted, workingDir);
-    life.waitFor(`正在连接扩展 ${tools.starting().join('、')}`);
+    life.tellWaitingFor(`正在连接扩展 ${tools.starting().join('、')}`);
     await run.unlessStopped(following);
     const missing = needsAll ? '' : tools.takeMissing().join('、');
     if (missing) {
       showNotice(store, session, `扩展 ${missing} 还没有应答，先不等它；连接后即可使用。`);
     }
-    const isDone = !started && (await obey(services, session, run, life, prompt, command));
+    const isDone = !started && (await obey(turn, prompt, command));
     // Messages may have come in meanwhile.
     if (isDone && run.finish()) return 'end_turn';
-    const guard = guardOf(services, session, run, prompt, parentGuard);
-    const turn = { ...services, session, run, life, guard, caller: 'model' as const };
     const attempt = async () => {
       let answered = false;
       const reason = await runRequests(turn, prompt, (message) => (answered = isAnswer(message)));
@@ -174,7 +174,7 @@ export async function runTurn(
     release();
     try {
       // What the user added before the turn broke off stays in the conversation.
-      if (store.get(session.id)) keepSteers(store, session, run);
+      if (store.get(session.id)) keepSteers(turn);
     } finally {
       session.send(activeRun(null));
     }
@@ -183,21 +183,18 @@ export async function runTurn(
 
 /** True when nothing of the prompt is left for the model. */
 async function obey(
-  services: TurnServices,
-  session: LiveSession,
-  run: Run,
-  life: SignOfLife,
+  turn: ToolTurn,
   prompt: Message,
   command: GivenCommand | undefined,
 ): Promise<boolean> {
-  const { store } = services;
+  const { store, session, run, life } = turn;
   if (command?.name === 'compact') {
-    const isShorter = await compact(services, session, run, life, prompt, command.more);
+    const isShorter = await compact(turn, prompt, command.more);
     showNotice(store, session, isShorter ? COMPACTED : '对话还很短，不需要整理。');
     return true;
   }
-  if (command) life.waitFor(`正在处理 /${command.name}`);
-  const reply = await run.unlessStopped(replyToCommand(services, session, run, prompt, command));
+  if (command) life.tellWaitingFor(`正在处理 /${command.name}`);
+  const reply = await run.unlessStopped(replyToCommand(turn, session, run, prompt, command));
   if (reply && 'answer' in reply) {
     showAnswer(store, session, reply.answer);
     return true;
@@ -225,62 +222,51 @@ function addMessage(store: SessionStore, session: LiveSession, message: Message)
 }
 
 /** Puts the messages that were sent into the running turn into the conversation. */
-function keepSteers(store: SessionStore, session: LiveSession, run: Run): void {
+function keepSteers({ store, session, run }: ToolTurn): void {
   for (const steer of run.takeSteers()) addMessage(store, session, steer);
 }
 
 /** False when no summary came: the request then goes out without the oldest messages. */
-async function tryCompaction(
-  services: TurnServices,
-  session: LiveSession,
-  run: Run,
-  life: SignOfLife,
-  end: Message,
-  isTrial: boolean,
-): Promise<boolean> {
+async function tryCompaction(turn: ToolTurn, end: Message, isTrial: boolean): Promise<boolean> {
+  const { store, session, run, life } = turn;
   try {
-    if ((await compact(services, session, run, life, end)) && !isTrial) {
-      showNotice(services.store, session, COMPACTED);
-    }
+    if ((await compact(turn, end)) && !isTrial) showNotice(store, session, COMPACTED);
     return true;
   } catch {
     run.signal.throwIfAborted();
     return false;
   } finally {
-    life.waitFor('');
+    life.tellWaitingFor('');
   }
 }
 
 /** Gives the requests of one turn. What does not fit into one is summarised first, not dropped. */
 async function requestMaker(
-  services: TurnServices,
-  session: LiveSession,
-  run: Run,
-  life: SignOfLife,
+  turn: ToolTurn,
   prompt: Message,
 ): Promise<(isTrial: boolean) => Promise<NextRequest>> {
-  const compactBefore = (end: Message, isTrial = false) =>
-    tryCompaction(services, session, run, life, end, isTrial);
+  const { store, session, run } = turn;
+  const compactBefore = (end: Message, isTrial = false) => tryCompaction(turn, end, isTrial);
   let mayCompact: boolean | undefined;
-  const instructions = await run.unlessStopped(readInstructions(services, session));
-  const build = () => run.unlessStopped(buildNextRequest(services, session, instructions));
+  const instructions = await run.unlessStopped(readInstructions(turn, session));
+  const build = () => run.unlessStopped(buildNextRequest(turn, session, instructions));
   let maySummarise = true;
   return async (isTrial) => {
     mayCompact ??=
-      !(await isPastCompactionLimit(services, session.id)) || (await compactBefore(prompt));
-    maySummarise &&= await summariseOldToolPairs(services, session, run, life);
+      !(await isPastCompactionLimit(turn, session.id)) || (await compactBefore(prompt));
+    maySummarise &&= await summariseOldToolPairs(turn);
     const next = await build();
-    const end = mayCompact && (await findCompactionEnd(services, session.id, next, prompt));
+    const end = mayCompact && (await findCompactionEnd(turn, session.id, next, prompt));
     if (!end) return next;
-    const before = findSummary(services.store, session.id);
+    const before = findSummary(store, session.id);
     mayCompact = await compactBefore(end, isTrial);
     const findMade = () => {
-      const summary = findSummary(services.store, session.id);
+      const summary = findSummary(store, session.id);
       return summary?.id === before?.id ? undefined : summary;
     };
     const takeBack = () => {
       for (let made = findMade(); made; made = findMade()) {
-        forgetSummary(services.store, session.id, made);
+        forgetSummary(store, session.id, made);
       }
     };
     return { ...(await build()), ...(isTrial && { takeBack }) };
@@ -331,24 +317,23 @@ async function runRequests(
   const configured = await config.read('NIMBREL_MAX_TURNS');
   const ofRecipe = mustGet(store, session.id).recipe?.settings?.max_turns;
   const maxTurns = ofRecipe || (typeof configured === 'number' ? configured : DEFAULT_MAX_TURNS);
-  const nextRequest = await requestMaker(turn, session, run, life, prompt);
+  const nextRequest = await requestMaker(turn, prompt);
   let cutAnswers = 0;
   let vainAnswers = 0;
   for (let count = 0; count < maxTurns; count++) {
-    life.waitFor(run.paused ? '任务已暂停' : '');
+    life.tellWaitingFor(run.paused ? '任务已暂停' : '');
     await run.untilResumed();
-    keepSteers(store, session, run);
-    life.waitFor('');
-    const ask = () =>
-      askWithinContext(session, nextRequest, (next) => askModel(store, session, run, life, next));
+    keepSteers(turn);
+    life.tellWaitingFor('');
+    const ask = () => askWithinContext(session, nextRequest, (next) => askModel(turn, next));
     let answer = await ask();
     // Some models fall silent behind a tool's result, and speak when they are asked again.
     if (!isAnswer(answer.message) && answer.reason !== 'refusal') {
-      addUsage(store, session, answer, life);
+      addUsage(turn, answer);
       answer = await ask();
     }
     tellAnswer(answer.message);
-    addUsage(store, session, answer, life);
+    addUsage(turn, answer);
     if (answer.calls.length > 0) {
       const results = await runToolCalls(turn, answer.message, answer.calls);
       run.signal.throwIfAborted();
@@ -378,10 +363,7 @@ async function runRequests(
 }
 
 async function askModel(
-  store: SessionStore,
-  session: LiveSession,
-  run: Run,
-  life: SignOfLife,
+  { store, session, run, life }: ToolTurn,
   { model, request, isShortened, missingTools }: NextRequest,
 ): Promise<Answer> {
   const isFirstRequest = request.messages.at(-1)?.parts[0]?.type !== 'tool_result';
@@ -417,12 +399,7 @@ async function askModel(
 const smallContextNotice = ({ contextLimit }: ChosenModel, missingTools: number) =>
   `模型的上下文只有 ${contextLimit} 个 token，有 ${missingTools} 个工具没有带上。在模型服务中调大上下文后即可全部使用。`;
 
-function addUsage(
-  store: SessionStore,
-  session: LiveSession,
-  { message, usage }: Answer,
-  life: SignOfLife,
-): void {
+function addUsage({ store, session, life }: ToolTurn, { message, usage }: Answer): void {
   countUsage(store, session.id, usage, usage.inputTokens + usage.outputTokens);
   life.send(messageUsage(message.id, usage));
   life.send(sessionUsage(mustGet(store, session.id)));
