@@ -1,6 +1,6 @@
 import { createReadStream, type Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { basename, dirname, join, relative, sep } from 'node:path';
+import { basename, isAbsolute, join, relative, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { isOpenTo } from '../chatFolder.ts';
@@ -59,25 +59,23 @@ export const searchTools: readonly OwnTool[] = [
         throw new Error('Lines are searched one by one: take a text within one.');
       const named = resolvePath(path || '.', workingDir);
       const place = await realPath(named);
-      const isFile = (await stat(place)).isFile();
-      const search = new TextSearch(pattern, placeBefore(named, isFile, workingDir));
-      const matches = isFile
-        ? await searchFile(place, search)
-        : await searchFolder(place, search, await leftOutOf(place, workingDir), signal);
+      const shown = fromWorkingDir(named, workingDir);
+      const matches = (await stat(place)).isFile()
+        ? await searchFile(place, shown, new TextSearch(pattern))
+        : await searchFolder(
+            place,
+            new TextSearch(pattern, shown.replace(/[^/]$/, '$&/')),
+            await leftOutOf(place, workingDir),
+            signal,
+          );
       return success(text(matches.join('\n') || 'Nothing found.'));
     },
   }),
 ];
 
-/** What leads from the working folder to the names that a search tells: the next call edits them. */
-function placeBefore(named: string, isFile: boolean, workingDir: string): string {
-  const isNear = isInside(workingDir, named);
-  // The call has just named it, and each line would repeat a long path.
-  if (isFile && !isNear) return '';
-  const folder = isFile ? dirname(named) : named;
-  const place = (isNear ? relative(workingDir, folder) : folder).replaceAll(sep, '/');
-  return place.replace(/[^/]$/, '$&/');
-}
+/** As the next call finds it. */
+const fromWorkingDir = (path: string, workingDir: string): string =>
+  (isInside(workingDir, path) ? relative(workingDir, path) : path).replaceAll(sep, '/');
 
 /** Where keys and settings lie is looked into only when the call names it, and the user has seen that. */
 async function leftOutOf(folder: string, workingDir: string): Promise<(path: string) => boolean> {
@@ -114,16 +112,14 @@ async function listTree(
         children: undefined,
         rules,
       }));
-      // In the home folder the user's own files come first.
-      const isLast = ({ path }: Entry) => Number(isLeftOut(path));
-      entry.children = children.sort((one, other) => isLast(one) - isLast(other));
+      // The settings of programs would leave no place for the user's own files in the home folder.
+      const kinds = Object.groupBy(children, ({ path }) => (isLeftOut(path) ? 'settings' : 'own'));
+      const { own = [], settings = [] } = kinds;
+      entry.children = [...own, ...settings];
       count += found.length;
       const isRead = ({ name, path }: Entry) =>
-        name.endsWith('/') &&
-        !skipped.has(name.slice(0, -1)) &&
-        !isLeftOut(path) &&
-        !rules?.leavesOut(path, true);
-      next.push(...entry.children.filter(isRead));
+        name.endsWith('/') && !skipped.has(name.slice(0, -1)) && !rules?.leavesOut(path, true);
+      next.push(...own.filter(isRead));
     }
     level = next;
   }
@@ -139,10 +135,11 @@ function drawTree(entries: readonly Entry[], indent: string): string[] {
   return more > 0 ? [...lines, `${indent}… ${more} more`] : lines;
 }
 
-async function searchFile(file: string, search: TextSearch): Promise<string[]> {
+async function searchFile(file: string, shown: string, search: TextSearch): Promise<string[]> {
   const content = decodeText(await readBytes(file))?.text;
   if (content === undefined) throw new Error(`${file} is not text.`);
-  search.addContent(basename(file), content);
+  // The call has just named a file elsewhere, and each line would repeat the long path.
+  search.addContent(isAbsolute(shown) ? basename(shown) : shown, content);
   return search.result(true);
 }
 

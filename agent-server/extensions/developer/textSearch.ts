@@ -100,7 +100,7 @@ export class TextSearch {
   /** Stands before each path that is told. */
   readonly above: string;
 
-  constructor(pattern: string, above: string) {
+  constructor(pattern: string, above = '') {
     this.above = above;
     this.#text = pattern.toLowerCase();
     this.#expression = readExpression(pattern);
