@@ -85,6 +85,8 @@ export class OutputDecoder {
   #choose(bytes: Buffer, start: string, isWhole: boolean): TextDecoder | undefined {
     const unreadable = countUnreadable(this.#gbk.decode(bytes, { stream: !isWhole }));
     if (!isWhole) this.#gbk.decode();
+    // Most Chinese lines are known by a look at their bytes, which takes half the time.
+    if (unreadable === 0 && /[\x80-\xff]{6}/.test(bytes.toString('latin1'))) return this.#gbk;
     const text = start + western.decode(bytes);
     const isWestern =
       unreadable > 0 ? hasWesternSigns(text) : longWord.test(text) && hasWesternWords(text);
