@@ -41,6 +41,8 @@ export function countLines(text: string, lineWidth: number): number {
 /** In em. Not even a page has room for an address that is longer. */
 const LONGEST_WORD = 14;
 const SHORT_TEXT = 4;
+/** By how much wider headings and totals are than other texts. */
+const BOLD = 1.1;
 
 /** How narrow a column may get: words and figures stay whole, and no text stands taller than wide. */
 function leastWidth(cells: readonly string[]): number {
@@ -54,30 +56,8 @@ function leastWidth(cells: readonly string[]): number {
   }, 0);
 }
 
-/** In em. */
-interface ColumnNeeds {
-  /** In which every text keeps its line. */
-  readonly wanted: number;
-  readonly least: number;
-}
-
-/** By how much more a column gets for a longer text: not at all, somewhat, or as much as it is longer. */
-const LEANINGS = [0, 0.5, 1];
-
-/** No column gets less than its least, nor more than it wants. */
-function shareBy(leaning: number, columns: readonly ColumnNeeds[], total: number): number[] {
-  const widthsAt = (scale: number) =>
-    columns.map(({ wanted, least }) =>
-      Math.max(least, Math.min(wanted, scale * wanted ** leaning)),
-    );
-  let [low, high] = [0, total];
-  while (high - low > 0.01) {
-    const middle = (low + high) / 2;
-    if (sum(widthsAt(middle)) > total) high = middle;
-    else low = middle;
-  }
-  return widthsAt(low);
-}
+/** A column with longer texts gets more, but not as much more as they are longer. */
+const LEANING = 0.7;
 
 /** Shares `total` among the columns. Where they are `cramped`, words and figures break. */
 export function shareWidth(
@@ -86,26 +66,21 @@ export function shareWidth(
   padding: number,
 ): { widths: number[]; isCramped: boolean } {
   const needs = columns.map((cells) => ({
-    wanted: padding + cells.reduce((most, cell) => Math.max(most, textWidth(cell)), 2),
-    least: padding + leastWidth(cells),
+    least: padding + BOLD * leastWidth(cells),
+    // On which every text keeps its line.
+    most: padding + cells.reduce((most, cell) => Math.max(most, textWidth(cell)), 2),
   }));
-  const leastOfAll = sum(needs.map(({ least }) => least));
-  if (leastOfAll > total) {
-    return { widths: needs.map(({ least }) => (least * total) / leastOfAll), isCramped: true };
+  const widthsAt = (scale: number) =>
+    needs.map(({ least, most }) => Math.max(least, Math.min(most, scale * most ** LEANING)));
+  let [low, high] = [0, total];
+  while (high - low > 0.01) {
+    const middle = (low + high) / 2;
+    if (sum(widthsAt(middle)) > total) high = middle;
+    else low = middle;
   }
-  const wanted = sum(needs.map((column) => column.wanted));
-  if (wanted <= total) {
-    return { widths: needs.map((column) => (column.wanted * total) / wanted), isCramped: false };
-  }
-  const countAll = (widths: readonly number[]) =>
-    sum(
-      (columns[0] ?? []).map((_, row) =>
-        Math.max(...columns.map((cells, at) => countLines(cells[row]!, widths[at]! - padding))),
-      ),
-    );
-  const choices = LEANINGS.map((leaning) => shareBy(leaning, needs, total));
-  const heights = choices.map(countAll);
-  return { widths: choices[heights.indexOf(Math.min(...heights))]!, isCramped: false };
+  const widths = widthsAt(low);
+  const all = sum(widths);
+  return { widths: widths.map((width) => (width * total) / all), isCramped: all > total };
 }
 
 export function sum(numbers: readonly number[]): number {

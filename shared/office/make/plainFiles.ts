@@ -25,7 +25,7 @@ export async function makePlainDocument(lines: readonly string[]): Promise<Uint8
   const document = new Document({
     creator: AUTHOR,
     lastModifiedBy: AUTHOR,
-    styles: wordStyles(LANGUAGE),
+    styles: wordStyles(lines.join('\n')),
     sections: [{ children: lines.map((line) => new Paragraph({ children: textRuns(line) })) }],
   });
   return new Uint8Array(await Packer.toArrayBuffer(document));

@@ -22,7 +22,7 @@ export interface Bullet {
 }
 
 /** Between two points, in em: a few of them spread over the slide. */
-const GAPS = [1.5, 1.1];
+const GAPS = [2, 1.5, 1.1];
 const LEAST_GAP = 0.7;
 
 /** A number needs more room than a dot. */

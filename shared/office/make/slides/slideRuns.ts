@@ -31,7 +31,7 @@ export function paragraphRuns(
   }));
 }
 
-const COUNT = /^(\d{1,2})(?:[.)]\s+|、\s*)(?=\S)/;
+const COUNT = /^(\d{1,2})(?:[.)]\s+|、\s*)(?=\D)/;
 
 /** A mark that the writer put before a point would stand beside the slide's own. */
 export function readBullets(lines: readonly string[]): Bullet[] {
@@ -43,13 +43,15 @@ export function readBullets(lines: readonly string[]): Bullet[] {
       isInner: index > 0 && /^(?: {2}|[\t\u3000])/.test(line),
     }));
   const outer = bullets.filter(({ isInner }) => !isInner);
-  const isCounted = outer.every(({ text }, at) => COUNT.exec(text)?.[1] === String(at + 1));
-  if (!isCounted) return bullets;
-  return bullets.map((bullet) =>
-    bullet.isInner
-      ? bullet
-      : { ...bullet, text: bullet.text.replace(COUNT, ''), number: outer.indexOf(bullet) + 1 },
-  );
+  const numbers = outer.map(({ text }) => Number(COUNT.exec(text)?.[1]));
+  return bullets.map((bullet) => {
+    const at = outer.indexOf(bullet);
+    const number = numbers[at];
+    // Alone among others it may be a date, as in "3. Oktober".
+    const isCounted = number === numbers[at - 1]! + 1 || number === numbers[at + 1]! - 1;
+    if (!number || !(isCounted || outer.length === 1)) return bullet;
+    return { ...bullet, number, text: bullet.text.replace(COUNT, '') };
+  });
 }
 
 export function bulletRuns(
@@ -57,9 +59,11 @@ export function bulletRuns(
   outerSize: number,
   gap?: number,
 ): PptxGenJS.TextProps[] {
-  // All points of a slide name the first number, from which they go on by themselves.
-  const numberStartAt = bullets.find(({ number }) => number)?.number ?? 1;
+  // Points that are counted together all name their first number.
+  let [numberStartAt, last] = [1, 0];
   return bullets.flatMap((bullet) => {
+    if (bullet.number && bullet.number !== last + 1) numberStartAt = bullet.number;
+    if (!bullet.isInner) last = bullet.number ?? NaN;
     const { size, spaceBefore } = bulletLook(bullet, outerSize, gap);
     const indent = indentOf(bullet);
     return paragraphRuns(

@@ -13,10 +13,23 @@ export interface PageBreak {
   raw: string;
 }
 
+/** Where somebody may sign. */
+export interface RoomToSign {
+  type: 'roomToSign';
+  raw: string;
+  /** The closing words above it, unless they are a paragraph of their own. */
+  tokens: Token[];
+}
+
 const BLOCK = /^ {0,3}<(p|div|center|h[1-6])\b([^>]*)>([^]*?)<\/\1\s*>[ \t]*\n*/i;
 const SIDE = /(?<![\w-])(?:text-)?align\s*[=:]\s*["']?(center|right)/i;
 const BREAK_MARK = /^ {0,3}(?:<!--\s*page[ -]?break\s*-->|\\(?:newpage|pagebreak)\b)[ \t]*\n*/i;
 const BREAK_STYLE = /\bbreak-(?:after|before)\s*:\s*(?:always|page)/i;
+
+/** As in "Yours sincerely," and "Mit freundlichen Grüßen", with the name below. */
+const CLOSING =
+  /^ *((?:(?:yours |very )*(?:sincerely|faithfully|truly)(?: yours)?|(?:with )?(?:best|kind|warm)(?:est)? regards|(?:mit )?(?:freundliche|beste|herzliche|viele|liebe)n? gr(?:ü|ue)(?:ß|ss)en?)[,!]?) *\n+(?=\S)/i;
+const BLANK_LINES = /^(?:(?:[ \t]*\n){4,}|\s*(?:<br\s*\/?>\s*)+)(?=[\p{L}(（_])/iu;
 
 const aligned: TokenizerExtension = {
   name: 'aligned',
@@ -27,7 +40,7 @@ const aligned: TokenizerExtension = {
     if (!raw || !side) return undefined;
     const text = content
       .replace(/<br\s*\/?>\s*/gi, '\n')
-      .replace(/<\/?p\b[^>]*>/gi, '\n\n')
+      .replace(/(?:\s*<\/?p\b[^>]*>)+\s*/gi, '\n\n')
       // Lines that are indented as in HTML would be code.
       .replace(/^[ \t]+/gm, '');
     const heading = /^h/i.test(tag) ? `${'#'.repeat(Number(tag[1]))} ` : '';
@@ -47,4 +60,14 @@ const pageBreak: TokenizerExtension = {
   },
 };
 
-export const layoutRules = { extensions: [aligned, pageBreak] };
+const roomToSign: TokenizerExtension = {
+  name: 'roomToSign',
+  level: 'block',
+  tokenizer(rest, tokens) {
+    const blankLines = tokens.at(-1)?.type === 'paragraph' ? BLANK_LINES : /(?!)/;
+    const [raw, closing = ''] = CLOSING.exec(rest) ?? blankLines.exec(rest) ?? [];
+    return raw ? { type: 'roomToSign', raw, tokens: this.lexer.inlineTokens(closing) } : undefined;
+  },
+};
+
+export const layoutRules = { extensions: [aligned, pageBreak, roomToSign] };

@@ -11,9 +11,10 @@ import {
 } from 'docx';
 import type { Token, Tokens } from 'marked';
 import { AUTHOR, type Pictures } from '../design.ts';
-import { known, plainText, readMarkdown, takeFootnotes, type WordToken } from './markdownTokens.ts';
+import { takeNotes } from './footnotes.ts';
+import { known, plainText, readMarkdown, type WordToken } from './markdownTokens.ts';
 import { splitByPages } from './pageParts.ts';
-import { type Footnotes, type Room, textRuns, wordRuns } from './wordRuns.ts';
+import { type Room, textRuns, wordRuns } from './wordRuns.ts';
 import {
   DEEPEST_LIST,
   LIST_INDENT,
@@ -29,9 +30,8 @@ import { wordTable } from './wordTable.ts';
 
 type Block = Paragraph | Table;
 
-interface Place {
-  readonly pictures: Pictures;
-  readonly footnotes: Footnotes;
+/** Its `width` is that of the lines of a page. */
+interface Place extends Room {
   /** The marks of the lists so far. Each numbered list has its own, or it would count on. */
   readonly lists: { reference: string; levels: ILevelsOptions[] }[];
   /** The heading that is the document's title, if there is one. */
@@ -40,8 +40,6 @@ interface Place {
   readonly depth: number;
   /** What follows does not belong to its lists. */
   readonly isEnd: boolean;
-  /** Of the lines of a page. */
-  readonly width: number;
   readonly style?: string;
   readonly alignment?: 'center' | 'right';
 }
@@ -52,10 +50,7 @@ const SHORT_CODE_LINES = 20;
 
 const indentOf = ({ depth }: Place) => Math.min(depth, DEEPEST_LIST + 1) * LIST_INDENT;
 
-function roomOf(place: Place): Room {
-  const { pictures, footnotes } = place;
-  return { pictures, footnotes, width: place.width - indentOf(place) };
-}
+const roomOf = (place: Place): Room => ({ ...place, width: place.width - indentOf(place) });
 
 function paragraph(place: Place, options: IParagraphOptions): Paragraph {
   return new Paragraph({
@@ -66,13 +61,16 @@ function paragraph(place: Place, options: IParagraphOptions): Paragraph {
   });
 }
 
-/** "尊敬的王经理：", and what ends a letter, stand at the edge of the page. */
-const AT_EDGE = /^[^，。；\d]{1,20}[：:]$|^敬礼/;
+/** One with Chinese punctuation, unlike headings, addresses, names and dates; or a set phrase. */
+const CHINESE_SENTENCE = /^(?!\s)(?:.*[，。；！？]|.*[如以]下.*：$|特此|此致)/;
+/** To whom a letter is written, and its last word. */
+const AT_EDGE = /^(?:(?:尊敬|亲爱|各|全体).*|.{1,4})[，：]$|^敬礼/;
 
-/** Chinese paragraphs begin two characters further in; none that is an address or a list of its own. */
+/** Chinese paragraphs begin two characters further in. Verses and addresses have several lines. */
 function isIndented(text: string, { depth, style, alignment }: Place): boolean {
   const isPlain = depth === 0 && !style && !alignment;
-  return isPlain && /^(?!\s)[^\n]*\p{Script=Han}[^\n]*$/u.test(text) && !AT_EDGE.test(text.trim());
+  const isOneLine = !text.includes('\n') || text.startsWith('此致');
+  return isPlain && isOneLine && CHINESE_SENTENCE.test(text) && !AT_EDGE.test(text);
 }
 
 /** A picture that stands alone is centred unless told otherwise, with its description below it. */
@@ -135,6 +133,8 @@ const flat = (line: number): IParagraphOptions => ({
 /** A table has no space of its own below it, and two in a row would become one. */
 const gap = () => new Paragraph(flat(160));
 
+const roomToSign = () => new Paragraph(flat(700));
+
 function blocks(tokens: readonly Token[], place: Place): Block[] {
   return known(tokens).flatMap((token): Block[] => {
     switch (token.type) {
@@ -161,6 +161,12 @@ function blocks(tokens: readonly Token[], place: Place): Block[] {
         return blocks(token.tokens, { ...place, alignment: token.side });
       case 'pageBreak':
         return [new Paragraph({ pageBreakBefore: true, ...flat(20) })];
+      case 'roomToSign':
+        return [...(token.tokens.length > 0 ? textBlocks(token.tokens, place) : []), roomToSign()];
+      case 'note': {
+        const mark = textRuns(`[^${token.name}]: `);
+        return [paragraph(place, { children: [...mark, ...wordRuns(token.tokens, roomOf(place))] })];
+      }
       case 'hr':
         return [paragraph(place, { border: { bottom: thinLine } })];
       case 'html': {
@@ -183,9 +189,8 @@ function findTitle(tokens: readonly WordToken[]): Tokens.Heading | undefined {
 }
 
 export async function makeDocument(markdown: string, pictures: Pictures): Promise<Uint8Array> {
-  const { text, texts } = takeFootnotes(markdown);
-  const footnotes: Footnotes = { texts, placed: {} };
-  const tokens = readMarkdown(text);
+  const { tokens, notes } = takeNotes(readMarkdown(markdown));
+  const footnotes: Room['footnotes'] = {};
   const title = findTitle(tokens);
   const lists = [{ reference: BULLETS, levels: listLevels() }];
   const pageNumber = new TextRun({ children: [PageNumber.CURRENT] });
@@ -199,6 +204,7 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
     ...(index === 0 && { footers: { default: footer } }),
     children: blocks(tokens, {
       pictures,
+      notes,
       footnotes,
       lists,
       title,
@@ -213,7 +219,7 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
     title: title ? plainText(title.tokens) : '',
     styles: wordStyles(markdown),
     numbering: { config: lists },
-    footnotes: footnotes.placed,
+    footnotes,
     sections,
   });
   return new Uint8Array(await Packer.toArrayBuffer(document));

@@ -11,11 +11,13 @@ import {
 import type { Token, Tokens } from 'marked';
 import { pictureAt, type Pictures } from '../design.ts';
 import { fitInto } from '../measure.ts';
+import type { NoteMark, Notes } from './footnotes.ts';
 import { decodeEntities, known, LINE_BREAK } from './markdownTokens.ts';
 
 const TWIPS_PER_PIXEL = 15;
-/** Screenshots and diagrams need more room than photos. */
-const TALLEST_PICTURE_PIXELS = { png: 560, jpeg: 320 };
+const TALLEST_PICTURE_PIXELS = 560;
+/** Text goes on beside a photo, which has no letters to be read. */
+const TALLEST_PHOTO_PIXELS = 340;
 /** A click on any other kind of address could start a program. */
 const WEB_ADDRESS = /^(?:https?|mailto):/i;
 
@@ -25,38 +27,36 @@ const looks = { strong: { bold: true }, em: { italics: true }, del: { strike: tr
 export interface Room {
   readonly pictures: Pictures;
   readonly width: number;
-  readonly footnotes: Footnotes;
+  readonly notes: Notes;
+  /** Those that the text has named so far, by their numbers. */
+  readonly footnotes: Record<number, { children: Paragraph[] }>;
 }
 
-/** `placed` are those that the text has named so far, each by its number. */
-export interface Footnotes {
-  readonly texts: ReadonlyMap<string, readonly Token[]>;
-  readonly placed: Record<number, { children: Paragraph[] }>;
-}
-
-const FOOTNOTE_MARK = /\[\^([^\]\s]+)\]/;
-
-/** Every second piece of the text is the name of a footnote. */
-function notedRuns(text: string, room: Room, look: IRunOptions): ParagraphChild[] {
-  return text.split(FOOTNOTE_MARK).flatMap((piece, index): ParagraphChild[] => {
-    if (index % 2 === 0) return textRuns(piece, look);
-    const note = room.footnotes.texts.get(piece);
-    if (!note) return textRuns(`[^${piece}]`, look);
-    const { placed } = room.footnotes;
-    const number = Object.keys(placed).length + 1;
-    placed[number] = { children: [] };
-    placed[number].children.push(new Paragraph({ children: wordRuns(note, room) }));
-    return [new FootnoteReferenceRun(number)];
-  });
+/** A note that is named again stands below that page too. */
+function noteRun({ name, raw }: NoteMark, room: Room, look: IRunOptions): ParagraphChild[] {
+  const note = room.notes.get(name);
+  if (!note) return textRuns(raw, look);
+  const number = Object.keys(room.footnotes).length + 1;
+  // Notes have none of their own.
+  const text = wordRuns(note.tokens, { ...room, notes: new Map() });
+  const children = [new TextRun(' '), ...text];
+  room.footnotes[number] = { children: [new Paragraph({ style: 'FootnoteText', children })] };
+  return [new FootnoteReferenceRun(number)];
 }
 
 function pictureRun({ href, text }: Tokens.Image, room: Room): ImageRun {
   const picture = pictureAt(room.pictures, href);
   const widest = Math.min(picture.width, room.width / TWIPS_PER_PIXEL);
+  // That of a telephone's screen is taller than any photo.
+  const isPhoto = picture.format === 'jpeg' && picture.height < 2 * picture.width;
   return new ImageRun({
     type: picture.format === 'png' ? 'png' : 'jpg',
     data: picture.bytes,
-    transformation: fitInto(picture, widest, TALLEST_PICTURE_PIXELS[picture.format]),
+    transformation: fitInto(
+      picture,
+      widest,
+      isPhoto ? TALLEST_PHOTO_PIXELS : TALLEST_PICTURE_PIXELS,
+    ),
     altText: { name: text, description: text },
   });
 }
@@ -97,7 +97,9 @@ export function wordRuns(
         return [];
       case 'text':
         if (token.tokens) return wordRuns(token.tokens, room, look);
-        return notedRuns(decodeEntities(token.text), room, look);
+        return textRuns(decodeEntities(token.text), look);
+      case 'noteMark':
+        return noteRun(token, room, look);
       case 'escape':
         return textRuns(token.text, look);
       default:

@@ -58,6 +58,7 @@ export function wordStyles(text: string): IStylesOptions {
       heading5: heading(4, 10.5, 160),
       heading6: heading(5, 10.5, 160),
       listParagraph: { paragraph: { spacing: { after: 70 } } },
+      footnoteText: { run: { size: 18 } },
       hyperlink: { run: { color: colours.accents[0], underline: {} } },
     },
     paragraphStyles: [

@@ -8,8 +8,11 @@ import { TABLE_POINTS, TEXT_WIDTH, thinLine, tinted } from './wordStyles.ts';
 /** In points. A table with many columns gets smaller before its words and figures break. */
 const USUAL_SIZES = [TABLE_POINTS, 9, 8];
 const SIZES = [...USUAL_SIZES, 7];
-/** It is to be written in by hand. */
-const BLANK_ROW = { value: 600, rule: 'atLeast' } as const;
+/** Of rows that are written in by hand. */
+const ROOM_TO_WRITE = { value: 520, rule: 'atLeast' } as const;
+const IS_OPEN = /(?:^|[:：])\s*$/;
+/** Such a column is often left empty for good. */
+const REMARKS = /备注|说明|notes?$|remarks?|comments?|bemerkung|anmerkung/i;
 const MOST_COLUMNS = 20;
 const SIDES = ['top', 'bottom', 'left', 'right', 'insideHorizontal', 'insideVertical'];
 
@@ -40,9 +43,9 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
   const fits = SIZES.map((points) => fitColumns(columns, room.width, points));
   const { points, padding, widths } = fits.find(({ isCramped }) => !isCramped) ?? fits.at(-1)!;
   const look = points === TABLE_POINTS ? {} : { size: points * 2 };
-  const alignments = columns.map(
-    (cells, at) => align[at] ?? (at > 0 && holdsFigures(cells.slice(1)) ? 'right' : 'left'),
-  );
+  const figures = columns.map((cells) => holdsFigures(cells.slice(1)));
+  // Beside texts, the first column only counts the rows.
+  const isRight = (at: number) => figures[at] && (at > 0 || figures.every(Boolean));
   const toCell = ({ tokens, header: isHeading }: Tokens.TableCell, at: number) =>
     new TableCell({
       width: { size: widths[at]!, type: 'dxa' },
@@ -51,12 +54,15 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
       children: [
         new Paragraph({
           style: isHeading ? 'TableHeading' : 'TableText',
-          alignment: alignments[at]!,
+          alignment: align[at] ?? (isRight(at) ? 'right' : 'left'),
           run: look,
           children: wordRuns(tokens, { ...room, width: widths[at]! - 2 * padding }, look),
         }),
       ],
     });
+  const isForm = columns.some(
+    ([heading, ...cells]) => !REMARKS.test(heading!) && cells.every((cell) => IS_OPEN.test(cell)),
+  );
   const hasHeadings = rows.length === 0 || columns.some(([heading]) => heading!.trim());
   return new Table({
     width: { size: room.width, type: 'dxa' },
@@ -69,8 +75,9 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
       (cells) =>
         new TableRow({
           cantSplit: true,
-          ...(cells === header && { tableHeader: true }),
-          ...(cells.every(({ text }) => !text.trim()) && { height: BLANK_ROW }),
+          ...(cells === header
+            ? { tableHeader: true }
+            : (isForm || cells.every(({ text }) => !text.trim())) && { height: ROOM_TO_WRITE }),
           children: cells.map(toCell),
         }),
     ),

@@ -1,0 +1,65 @@
+/** Footnotes in Markdown: `[^1]` within a text, and `[^1]: …` at the beginning of a line. */
+import { type Token, type TokenizerExtension, walkTokens } from 'marked';
+import type { WordToken } from './markdownTokens.ts';
+
+export interface NoteMark {
+  type: 'noteMark';
+  raw: string;
+  name: string;
+}
+
+export interface Note {
+  type: 'note';
+  raw: string;
+  name: string;
+  tokens: Token[];
+}
+
+export type Notes = ReadonlyMap<string, Note>;
+
+const MARK = /^\[\^([^\]\s]+)\](?!\()/;
+/** Its further lines stand further in. */
+const NOTE = /^ {0,3}\[\^([^\]\s]+)\][:：][ \t]*([^\n]*(?:\n+(?: {2,}|\t)[^\n]+)*)\n*/;
+
+const noteMark: TokenizerExtension = {
+  name: 'noteMark',
+  level: 'inline',
+  start: (rest) => rest.indexOf('[^'),
+  tokenizer(rest) {
+    const [raw, name] = MARK.exec(rest) ?? [];
+    return raw ? { type: 'noteMark', raw, name } : undefined;
+  },
+};
+
+const note: TokenizerExtension = {
+  name: 'note',
+  level: 'block',
+  start: (rest) => rest.search(/^ {0,3}\[\^[^\]\s]+\][:：]/m),
+  tokenizer(rest) {
+    const [raw, name, text = ''] = NOTE.exec(rest) ?? [];
+    const tokens = this.lexer.inlineTokens(text.replace(/\n\s+/g, '\n'));
+    return raw ? { type: 'note', raw, name, tokens } : undefined;
+  },
+};
+
+export const footnoteRules = { extensions: [noteMark, note] };
+
+/** Takes out the notes that the text names; others stay where they are, as they were typed. */
+export function takeNotes(tokens: readonly WordToken[]): { tokens: WordToken[]; notes: Notes } {
+  const named = new Set<string>();
+  void walkTokens(tokens.filter(({ type }) => type !== 'note') as Token[], (token) => {
+    if (token.type === 'noteMark') named.add(token['name']);
+  });
+  const notes = new Map<string, Note>();
+  const isTaken = (token?: WordToken) => token?.type === 'note' && notes.get(token.name) === token;
+  for (const token of tokens) {
+    if (token.type === 'note' && named.has(token.name) && !notes.has(token.name)) {
+      notes.set(token.name, token);
+    }
+  }
+  const kept = tokens.filter((token) => !isTaken(token));
+  if (!isTaken(tokens.at(-1))) return { tokens: kept, notes };
+  // A line or a heading that led to them has nothing below it any more.
+  const last = kept.findLastIndex(({ type, raw }) => !/^(?:hr|heading)$/.test(type) || raw.includes('[^'));
+  return { tokens: kept.slice(0, last + 1), notes };
+}
