@@ -1,10 +1,12 @@
 /** As in 本月, 全年 and 2026年第四季度. */
 const PERIOD = '[本当全上下半第\\d一二三四五六七八九十]*[日周月季年期][度份]?';
+const totals = [
+  String.raw`(?:${PERIOD})*[合总小共]\s*计`,
+  '(?:grand |sub)?totals?',
+  'gesamt|(?:gesamt|zwischen|end)?summe|(?:gesamt|rechnungs|end)betrag',
+];
 /** What stands at the beginning of a row of totals. */
-export const TOTAL = new RegExp(
-  String.raw`^(?:(?:${PERIOD})*[合总小共]\s*计|(?:grand |sub)?totals?|(?:gesamt|rechnungs|end)(?:summe|betrag)|gesamt|(?:zwischen)?summe)\s*[:：]?$`,
-  'i',
-);
+export const TOTAL = new RegExp(String.raw`^(?:${totals.join('|')})\s*[:：]?$`, 'i');
 
 /** What is summed up, as in 合计金额, 总人数 or 平均工时. */
 const AMOUNT =

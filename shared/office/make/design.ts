@@ -32,25 +32,25 @@ export function pictureAt(pictures: Pictures, address: string): Picture {
   return picture;
 }
 
-/** Frequent words, by which languages in Latin letters are told apart. */
-const FREQUENT_WORDS = {
-  'en-US': 'the and of to is for in with your',
-  'de-DE': 'und der die das ist für mit von im',
-  'es-ES': 'el los las una para con del en y',
-  'fr-FR': 'et les des une est pour du le à',
-  'it-IT': 'il di che per della una gli con e',
-  'nl-NL': 'en het een van voor met de is niet',
-  'pt-BR': 'os uma para com do da não em e',
+/** Frequent words and letters by which languages are told apart. */
+const SIGNS = {
+  'en-US': 'the|and|of|to|is|for|with|your',
+  'de-DE': 'und|der|die|das|ist|mit|von|.*[äöüß].*',
+  'es-ES': 'el|los|las|una|del|por|y|.*ñ.*',
+  'fr-FR': 'les|des|une|est|pour|du|et|.*[çèêœ].*',
+  'it-IT': 'il|di|che|per|della|gli|sono',
+  'nl-NL': 'het|een|van|voor|met|niet|zijn',
+  'pt-BR': 'os|uma|do|da|em|.*[ãõ].*',
 };
 
 /** That of the Latin letters in a whole file, English if in doubt. */
 export function latinLanguageOf(text: string): string {
   const words = text.toLowerCase().match(/\p{Script=Latin}+/gu) ?? [];
-  const counts = Object.entries(FREQUENT_WORDS).map(([language, list]) => {
-    const frequent = new Set(list.split(' '));
-    return [language, words.filter((word) => frequent.has(word)).length] as const;
+  const counts = Object.entries(SIGNS).map(([language, signs]) => {
+    const sign = new RegExp(`^(?:${signs})$`);
+    return { language, count: words.filter((word) => sign.test(word)).length };
   });
-  return counts.reduce((best, one) => (one[1] > best[1] ? one : best))[0];
+  return counts.reduce((best, one) => (one.count > best.count ? one : best)).language;
 }
 
 /** Spelling is checked and lines are broken by the rules of this language. */

@@ -22,9 +22,14 @@ const sides: ReadonlyMap<string, 'center' | 'end'> = new Map([
   ['end', 'end'],
 ]);
 
-function sideOf(paragraph: Element) {
-  const [setting] = childElements(paragraph, 'pPr').flatMap((own) => childElements(own, 'jc'));
-  return sides.get(xmlAttributeByLocalName(setting, 'val'));
+/** What the paragraph itself says of its place, not its style. */
+function placeOf(paragraph: Element) {
+  const [settings] = childElements(paragraph, 'pPr');
+  const valueOf = (name: string, attribute: string) =>
+    xmlAttributeByLocalName(settings && childElements(settings, name)[0], attribute);
+  const side = sides.get(valueOf('jc', 'val'));
+  const isIndented = Number(valueOf('ind', 'firstLineChars') || valueOf('ind', 'firstLine')) > 0;
+  return { ...(side && { side }), ...(isIndented && { isIndented }) };
 }
 
 function endsPage(paragraph: Element): boolean {
@@ -73,8 +78,7 @@ export async function parseDocxPreview(file: OfficePackage): Promise<DocumentPre
       const within = xmlParagraphs(element).map((paragraph) => word.lineOf(paragraph));
       const text = reader.join([word.textOf(element), ...within]);
       const kind = look.heading === undefined ? 'paragraph' : 'heading';
-      const side = sideOf(element);
-      if (text) add({ kind, text, ...look, ...(side && { side }) });
+      if (text) add({ kind, text, ...look, ...placeOf(element) });
     } else add(reader.readTable(element));
     (await reader.loadEmbeddedImages(element, targets)).forEach(add);
     notes.push(...word.notesIn(element).map(toNote));

@@ -8,6 +8,8 @@ export type PreviewBlock =
       readonly kind: 'heading' | 'paragraph';
       readonly text: string;
       readonly side?: 'center' | 'end';
+      /** Whether its first line begins further in, as in Chinese. */
+      readonly isIndented?: boolean;
     })
   /** What stands outside the text, such as a comment or what a speaker is to say. */
   | { readonly kind: 'note'; readonly text: string }

@@ -22,7 +22,7 @@ function PlainText({ text }: { text: string }) {
 const headingTags = ['h3', 'h3', 'h4', 'h5'] as const;
 
 function TextBlock({ block }: { block: Extract<PreviewBlock, { kind: 'heading' | 'paragraph' }> }) {
-  const { kind, text, label, heading = 1, side } = block;
+  const { kind, text, label, heading = 1, side, isIndented } = block;
   if (kind === 'heading') {
     const Heading = headingTags[heading] ?? 'h6';
     return (
@@ -40,7 +40,11 @@ function TextBlock({ block }: { block: Extract<PreviewBlock, { kind: 'heading' |
       data-item={label ? '' : undefined}
       // The entries of a list stand closer together than it does to the text after it.
       className={classes('mb-2.5 whitespace-pre-wrap', label && 'has-[+[data-item]]:mb-1')}
-      style={{ paddingInlineStart: listIndent(block) || undefined, textAlign: side }}
+      style={{
+        paddingInlineStart: listIndent(block) || undefined,
+        textAlign: side,
+        textIndent: isIndented ? '2em' : undefined,
+      }}
     >
       {label && (
         <span

@@ -66,7 +66,7 @@ const revisePresentation = (xml: string): string =>
 
 /** `languageOf` looks at single lines, which are too short to tell more than Chinese. */
 export const languageRevision = (language: string): Revision => [
-  /^ppt\/slides\/\w+\.xml$/,
+  /^ppt\/(?:slides|notesSlides)\/\w+\.xml$/,
   (xml) => xml.replaceAll('lang="en-US"', `lang="${language}"`),
 ];
 

@@ -34,7 +34,6 @@ const noteMark: TokenizerExtension = {
 const note: TokenizerExtension = {
   name: 'note',
   level: 'block',
-  start: (rest) => rest.search(/^ {0,3}\[\^[^\]\s]+\][:：]/m),
   tokenizer(rest) {
     const [raw, name, text = ''] = NOTE.exec(rest) ?? [];
     const tokens = this.lexer.inlineTokens(text.replace(/\n\s+/g, '\n'));
@@ -60,6 +59,8 @@ export function takeNotes(tokens: readonly WordToken[]): { tokens: WordToken[]; 
   const kept = tokens.filter((token) => !isTaken(token));
   if (!isTaken(tokens.at(-1))) return { tokens: kept, notes };
   // A line or a heading that led to them has nothing below it any more.
-  const last = kept.findLastIndex(({ type, raw }) => !/^(?:hr|heading)$/.test(type) || raw.includes('[^'));
+  const last = kept.findLastIndex(
+    ({ type, raw }) => !/^(?:hr|heading)$/.test(type) || raw.includes('[^'),
+  );
   return { tokens: kept.slice(0, last + 1), notes };
 }

@@ -64,9 +64,9 @@ const roomToSign: TokenizerExtension = {
   name: 'roomToSign',
   level: 'block',
   tokenizer(rest, tokens) {
-    const blankLines = tokens.at(-1)?.type === 'paragraph' ? BLANK_LINES : /(?!)/;
-    const [raw, closing = ''] = CLOSING.exec(rest) ?? blankLines.exec(rest) ?? [];
-    return raw ? { type: 'roomToSign', raw, tokens: this.lexer.inlineTokens(closing) } : undefined;
+    const [raw, closing = ''] = CLOSING.exec(rest) ?? BLANK_LINES.exec(rest) ?? [];
+    if (!raw || !(closing || tokens.at(-1)?.type === 'paragraph')) return undefined;
+    return { type: 'roomToSign', raw, tokens: this.lexer.inlineTokens(closing) };
   },
 };
 

@@ -63,6 +63,8 @@ function paragraph(place: Place, options: IParagraphOptions): Paragraph {
 
 /** One with Chinese punctuation, unlike headings, addresses, names and dates; or a set phrase. */
 const CHINESE_SENTENCE = /^(?!\s)(?:.*[，。；！？]|.*[如以]下.*：$|特此|此致)/;
+/** Of the paragraph's own size; the second length is for programs that know no characters. */
+const TWO_CHARACTERS = { firstLineChars: 200, firstLine: LIST_INDENT };
 /** To whom a letter is written, and its last word. */
 const AT_EDGE = /^(?:(?:尊敬|亲爱|各|全体).*|.{1,4})[，：]$|^敬礼/;
 
@@ -83,7 +85,7 @@ function textBlocks(tokens: readonly Token[], place: Place): Block[] {
       paragraph(place, {
         children,
         ...(/[:：]\s*$/.test(text) && { keepNext: true }),
-        ...(isIndented(text, place) && { indent: { firstLine: LIST_INDENT } }),
+        ...(isIndented(text, place) && { indent: TWO_CHARACTERS }),
       }),
     ];
   }
@@ -165,7 +167,9 @@ function blocks(tokens: readonly Token[], place: Place): Block[] {
         return [...(token.tokens.length > 0 ? textBlocks(token.tokens, place) : []), roomToSign()];
       case 'note': {
         const mark = textRuns(`[^${token.name}]: `);
-        return [paragraph(place, { children: [...mark, ...wordRuns(token.tokens, roomOf(place))] })];
+        return [
+          paragraph(place, { children: [...mark, ...wordRuns(token.tokens, roomOf(place))] }),
+        ];
       }
       case 'hr':
         return [paragraph(place, { border: { bottom: thinLine } })];
@@ -190,7 +194,7 @@ function findTitle(tokens: readonly WordToken[]): Tokens.Heading | undefined {
 
 export async function makeDocument(markdown: string, pictures: Pictures): Promise<Uint8Array> {
   const { tokens, notes } = takeNotes(readMarkdown(markdown));
-  const footnotes: Room['footnotes'] = {};
+  const footnotes: Paragraph[] = [];
   const title = findTitle(tokens);
   const lists = [{ reference: BULLETS, levels: listLevels() }];
   const pageNumber = new TextRun({ children: [PageNumber.CURRENT] });
@@ -219,7 +223,9 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
     title: title ? plainText(title.tokens) : '',
     styles: wordStyles(markdown),
     numbering: { config: lists },
-    footnotes,
+    footnotes: Object.fromEntries(
+      footnotes.map((note, index) => [index + 1, { children: [note] }]),
+    ),
     sections,
   });
   return new Uint8Array(await Packer.toArrayBuffer(document));

@@ -28,19 +28,18 @@ export interface Room {
   readonly pictures: Pictures;
   readonly width: number;
   readonly notes: Notes;
-  /** Those that the text has named so far, by their numbers. */
-  readonly footnotes: Record<number, { children: Paragraph[] }>;
+  /** Those that the text has named so far. */
+  readonly footnotes: Paragraph[];
 }
 
 /** A note that is named again stands below that page too. */
 function noteRun({ name, raw }: NoteMark, room: Room, look: IRunOptions): ParagraphChild[] {
   const note = room.notes.get(name);
   if (!note) return textRuns(raw, look);
-  const number = Object.keys(room.footnotes).length + 1;
   // Notes have none of their own.
   const text = wordRuns(note.tokens, { ...room, notes: new Map() });
   const children = [new TextRun(' '), ...text];
-  room.footnotes[number] = { children: [new Paragraph({ style: 'FootnoteText', children })] };
+  const number = room.footnotes.push(new Paragraph({ style: 'FootnoteText', children }));
   return [new FootnoteReferenceRun(number)];
 }
 

@@ -40,8 +40,9 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
     );
   }
   const columns = columnsOf(table);
-  const fits = SIZES.map((points) => fitColumns(columns, room.width, points));
-  const { points, padding, widths } = fits.find(({ isCramped }) => !isCramped) ?? fits.at(-1)!;
+  const fits = (points: number) => !fitColumns(columns, room.width, points).isCramped;
+  const points = SIZES.find(fits) ?? SIZES.at(-1)!;
+  const { padding, widths } = fitColumns(columns, room.width, points);
   const look = points === TABLE_POINTS ? {} : { size: points * 2 };
   const figures = columns.map((cells) => holdsFigures(cells.slice(1)));
   // Beside texts, the first column only counts the rows.
