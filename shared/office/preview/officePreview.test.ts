@@ -94,6 +94,18 @@ test('a signature stays at its side', async () => {
   ]);
 });
 
+test('a first line begins as far in as it says', async () => {
+  const settings = [
+    'w:firstLineChars="200" w:firstLine="420"',
+    'w:firstLine="420"',
+    'w:left="420"',
+  ];
+  const body = settings.map((ind) => paragraph('a', `<w:ind ${ind}/>`)).join('');
+  const { pages } = await openOfficePackage(await wordFile(body), 'docx');
+  const isIndented = pages[0]!.blocks.map((block) => 'isIndented' in block);
+  expect(isIndented).toEqual([true, true, false]);
+});
+
 test('controls around the cells and rows of a form hide none of them', async () => {
   const control = (content: string) =>
     `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;

@@ -40,6 +40,35 @@ test('the preview and the editor show the levels of points', async () => {
   expect(pages[1]!.fields.slice(1)).toMatchObject(points);
 });
 
+test.each([
+  [
+    ['1. a', '  b', '2. c'],
+    ['1. a', '– b', '2. c'],
+  ],
+  [
+    ['4. a', '5. b'],
+    ['4. a', '5. b'],
+  ],
+  [
+    ['a：', '1、b', '2、c', 'd：', '1、e', '2、f'],
+    ['• a：', '1. b', '2. c', '• d：', '1. e', '2. f'],
+  ],
+  [
+    ['1. Mai', 'Pfingsten', '3. Oktober'],
+    ['• 1. Mai', '• Pfingsten', '• 3. Oktober'],
+  ],
+  [
+    ['1、2号楼', '2、3号楼'],
+    ['• 1、2号楼', '• 2、3号楼'],
+  ],
+])('the points %j are counted by themselves where they count', async (bullets, points) => {
+  const [page] = await pagesOf({ title: 'a', bullets });
+  const seen = page!.blocks
+    .slice(1)
+    .map((block) => 'label' in block && `${block.label} ${block.text}`);
+  expect(seen).toEqual(points);
+});
+
 test('a long table goes on with its headings', async () => {
   const rows = Array.from({ length: 20 }, (_, index) => [`门店 ${index}`, `${index}`]);
   const pages = await pagesOf({ title: '明细', table: [['门店', '收入'], ...rows] });

@@ -67,6 +67,90 @@ test('a centred heading at the start is the title', async () => {
   ]);
 });
 
+test('Chinese sentences begin further in, unlike headings, addresses, names and verses', async () => {
+  const sentences = ['我们走访了三地。', '特此通知', '具体安排如下：', '此致\n敬礼！'];
+  const others = [
+    ...[
+      '各部门、各分公司：',
+      '尊敬的李老师，',
+      '敬礼！',
+      '地址：北京市海淀区',
+      '一、放假时间',
+      '李白',
+    ],
+    ...['床前明月光，\n疑是地上霜。', '2026年12月30日', 'See 北京, then go on.', '　　已经缩进。'],
+  ];
+  const document = await partOf([...sentences, ...others].join('\n\n'));
+  const indented = xmlElements(document, 'p').filter((one) => xmlElements(one, 'ind').length > 0);
+  expect(indented.map(xmlText)).toEqual(sentences);
+});
+
+test('what stands in a list, a quote or at the right begins where they do', async () => {
+  const document = await partOf('- 甲。\n\n  乙。\n\n> 丙。\n\n<p align="right">丁。</p>');
+  const lengths = xmlElements(document, 'ind').map((one) =>
+    xmlAttributeByLocalName(one, 'firstLine'),
+  );
+  expect(lengths.join('')).toBe('');
+});
+
+test.each([
+  ['a[^1] b[^x]\n\n---\n\n## 注释\n\n[^1]: **c**\n[^x]: d\n    e', ['a b'], [' c', ' d\ne']],
+  ['| a[^1] |\n|---|\n| b[^1] |\n\n[^1]: c', ['a', 'b', ''], [' c', ' c']],
+  ['a[^2]\n\n```\n[^1]: b\n```\n\n`[^1]`\n\n[^1]: c', ['a[^2]', '[^1]: b', '[^1]', '[^1]: c'], []],
+  ['a[^1]\n\n[^1]: b[^1]\n\n[^1]: c', ['a', '[^1]: c'], [' b[^1]']],
+])('%j has its notes below the page', async (markdown, texts, notes) => {
+  const below = xmlElements(await partOf(markdown, 'word/footnotes.xml'), 'p').map(xmlText);
+  expect([await paragraphsOf(markdown), below.slice(2)]).toEqual([
+    texts.map((text) => [text]),
+    notes,
+  ]);
+});
+
+test.each([
+  ['Kind regards,  \nA. Miller', ['Kind regards,', '', 'A. Miller']],
+  ['Mit freundlichen Grüßen\n\nA. Müller', ['Mit freundlichen Grüßen', '', 'A. Müller']],
+  ['Ort\n\n\n\nName\n\n<br>\n\nb', ['Ort', '', 'Name', '', 'b']],
+  ['a\n\n\n\n## b\n\n\n\nc', ['a', 'b', 'c']],
+])('%j leaves room to sign', async (markdown, texts) => {
+  expect(await paragraphsOf(markdown)).toEqual(texts.map((text) => [text]));
+});
+
+test.each([
+  ['1.148.200', 'right'],
+  ['380,00 €', 'right'],
+  ['1 250,00 €', 'right'],
+  ['-', 'left'],
+  ['12.05.2027', 'left'],
+  ['0711 555 0123', 'left'],
+])('%s and its heading stand %s', async (text, side) => {
+  const table = `| Pos. | a | b |\n|---|---|---|\n| 1 | c | ${text} |\n| 2 | d | |`;
+  const cells = await paragraphsOf(table, 'jc');
+  expect(cells.slice(0, 6).map(([, place]) => place)).toEqual(
+    Array(2).fill(['left', 'left', side]).flat(),
+  );
+});
+
+test.each([
+  ['| 序号 | 签名 |\n|---|---|\n| 1 | |\n| 2 | |', [false, true, true]],
+  ['| a | b |\n|---|---|\n| c | d |\n| | |', [false, false, true]],
+  ['| a | 备注 |\n|---|---|\n| c | |', [false, false]],
+  ['| | |\n|---|---|\n| a | b |', [false]],
+])('%j has room to write where it is empty', async (markdown, isHigh) => {
+  const rows = xmlElements(await partOf(markdown), 'tr');
+  expect(rows.map((row) => xmlElements(row, 'trHeight').length > 0)).toEqual(isHigh);
+});
+
+test.each([
+  ['Die Milch und das Brot', 'de-DE', 'en-US'],
+  ['Käse, Wurst', 'de-DE', 'en-US'],
+  ['Les œufs et le lait', 'fr-FR', 'en-US'],
+  ['联系 lilei@example.com', 'en-US', 'zh-CN'],
+])('%j is spelled in its own language', async (markdown, latin, eastAsian) => {
+  const [language] = xmlElements(await partOf(markdown, 'word/styles.xml'), 'lang');
+  const read = (name: string) => xmlAttributeByLocalName(language, name);
+  expect([read('val'), read('eastAsia')]).toEqual([latin, eastAsian]);
+});
+
 test.each(['<!-- page break -->', '\\newpage', '<div style="page-break-after: always"></div>'])(
   '%s starts a new page, but leaves none empty',
   async (mark) => {
