@@ -45,11 +45,11 @@ export function readBullets(lines: readonly string[]): Bullet[] {
   const outer = bullets.filter(({ isInner }) => !isInner);
   const numbers = outer.map(({ text }) => Number(COUNT.exec(text)?.[1]));
   return bullets.map((bullet) => {
-    const at = outer.indexOf(bullet);
-    const number = numbers[at];
-    // Alone among others it may be a date, as in "3. Oktober".
-    const isCounted = number === numbers[at - 1]! + 1 || number === numbers[at + 1]! - 1;
-    if (!number || !(isCounted || outer.length === 1)) return bullet;
+    const number = numbers[outer.indexOf(bullet)];
+    if (!number) return bullet;
+    // Without a neighbour it may be a date, as in "3. Oktober".
+    const isCounted = numbers.includes(number - 1) || numbers.includes(number + 1);
+    if (!isCounted && outer.length > 1) return bullet;
     return { ...bullet, number, text: bullet.text.replace(COUNT, '') };
   });
 }

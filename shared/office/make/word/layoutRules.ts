@@ -26,9 +26,13 @@ const SIDE = /(?<![\w-])(?:text-)?align\s*[=:]\s*["']?(center|right)/i;
 const BREAK_MARK = /^ {0,3}(?:<!--\s*page[ -]?break\s*-->|\\(?:newpage|pagebreak)\b)[ \t]*\n*/i;
 const BREAK_STYLE = /\bbreak-(?:after|before)\s*:\s*(?:always|page)/i;
 
-/** As in "Yours sincerely," and "Mit freundlichen Grüßen", with the name below. */
-const CLOSING =
-  /^ *((?:(?:yours |very )*(?:sincerely|faithfully|truly)(?: yours)?|(?:with )?(?:best|kind|warm)(?:est)? regards|(?:mit )?(?:freundliche|beste|herzliche|viele|liebe)n? gr(?:ü|ue)(?:ß|ss)en?)[,!]?) *\n+(?=\S)/i;
+const closings = [
+  '(?:yours |very )*(?:sincerely|faithfully|truly)(?: yours)?',
+  '(?:with )?(?:best|kind|warm)(?:est)? regards',
+  '(?:mit )?(?:freundliche|beste|herzliche|viele|liebe)n? gr(?:ü|ue)(?:ß|ss)en?',
+];
+/** The last line of a letter, with the name below it. */
+const CLOSING = new RegExp(String.raw`^ *((?:${closings.join('|')})[,!]?) *\n+(?=\S)`, 'i');
 const BLANK_LINES = /^(?:(?:[ \t]*\n){4,}|\s*(?:<br\s*\/?>\s*)+)(?=[\p{L}(（_])/iu;
 
 const aligned: TokenizerExtension = {

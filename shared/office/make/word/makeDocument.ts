@@ -66,7 +66,7 @@ const CHINESE_SENTENCE = /^(?!\s)(?:.*[，。；！？]|.*[如以]下.*：$|特�
 /** Of the paragraph's own size; the second length is for programs that know no characters. */
 const TWO_CHARACTERS = { firstLineChars: 200, firstLine: LIST_INDENT };
 /** To whom a letter is written, and its last word. */
-const AT_EDGE = /^(?:(?:尊敬|亲爱|各|全体).*|.{1,4})[，：]$|^敬礼/;
+const AT_EDGE = /^(?!.*[如以]下)(?:(?:尊敬|亲爱|各|全体).{0,25}|.{1,4})[，：]$|^敬礼/;
 
 /** Chinese paragraphs begin two characters further in. Verses and addresses have several lines. */
 function isIndented(text: string, { depth, style, alignment }: Place): boolean {
@@ -135,7 +135,7 @@ const flat = (line: number): IParagraphOptions => ({
 /** A table has no space of its own below it, and two in a row would become one. */
 const gap = () => new Paragraph(flat(160));
 
-const roomToSign = () => new Paragraph(flat(700));
+const roomToSign = () => new Paragraph({ ...flat(700), keepNext: true });
 
 function blocks(tokens: readonly Token[], place: Place): Block[] {
   return known(tokens).flatMap((token): Block[] => {
@@ -202,6 +202,7 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
     children: [new Paragraph({ style: 'Footer', children: [pageNumber] })],
   });
   const margin = { top: MARGIN, bottom: MARGIN, left: MARGIN, right: MARGIN };
+  // Numbers begin on the second page: a single one needs none.
   const sections = splitByPages(tokens).map(({ orientation, tokens }, index) => ({
     properties: { page: { size: { ...PAGE, orientation }, margin }, titlePage: index === 0 },
     // The other sections take that of the first.
