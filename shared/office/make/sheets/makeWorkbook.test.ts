@@ -318,6 +318,45 @@ test('what the format orders stands in that order', async () => {
   expect(misplaced).toEqual([]);
 });
 
+test.each([
+  [['项目', '预算', '实际'], [['差旅', '甲', '乙']], 1],
+  [
+    ['2027年预算', '', ''],
+    [
+      ['项目', '预算', '实际'],
+      ['差旅', 5, 4],
+    ],
+    2,
+  ],
+  [['Firma', '', ''], [['Weg 5'], [], ['An:', 'Weber'], ['Pos.', 'Leistung', 'Betrag']], 5],
+  [['Settings', ''], [['Currency', 'EUR']], 1],
+  [['a', '', ''], [['b', 1, 2]], 1],
+])('below %j, the headings on each page are those of the table', async (headers, rows, row) => {
+  const columns = headers.map((header) => ({ header }));
+  const bytes = await makeWorkbook([{ name: 'a', columns, rows }]);
+  expect(await partText(bytes, 'xl/workbook.xml')).toContain(`'a'!$${row}:$${row}<`);
+});
+
+test.each([
+  ['本月合计', true],
+  ['Grand total', true],
+  ['Zwischensumme', true],
+  ['Gesamtbetrag:', true],
+  ['Gesamtschule', false],
+])('whether the row of %s looks like a total: %s', async (label, isTotal) => {
+  const rows = [
+    ['a', 1],
+    [label, 1],
+  ];
+  const columns = [{ header: 'b' }, { header: 'c' }];
+  const xml = await partText(
+    await makeWorkbook([{ name: 'a', columns, rows }]),
+    'xl/worksheets/sheet1.xml',
+  );
+  const looks = Array.from(xml.matchAll(/<c r="B[23]" s="(\d+)"/g), ([, look]) => look);
+  expect(looks[0] !== looks[1]).toBe(isTotal);
+});
+
 test('sheets that cannot be stored are refused', async () => {
   await expect(makeWorkbook([{ ...other, name: '1/2' }])).rejects.toThrow('cannot be named');
   await expect(makeWorkbook([other, other])).rejects.toThrow('Two sheets');

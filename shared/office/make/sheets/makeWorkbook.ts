@@ -74,6 +74,23 @@ function isFigure(cell: Cell, column: SheetColumn, results: Results): boolean {
   return isNumber && !showsDate(formatOf(cell, column, results) ?? '');
 }
 
+const isBlank = (cell?: Cell) => !cell || cell.value === null || cell.value === '';
+
+/** The row of headings: where a title stands alone in the first one, the next that is full of texts. */
+function findHeadings([first, ...others]: readonly Cell[][]): number {
+  if (first!.length < 3 || !first!.slice(1).every(isBlank)) return 0;
+  return 1 + others.findIndex((row) => row.every(({ kind }) => kind === 'text'));
+}
+
+const letterhead = { align: 'left', indent: 1 } as const;
+const title = {
+  fontWeight: 'bold',
+  fontSize: 14,
+  textColor: `#${colours.heading}`,
+  height: 28,
+  alignVertical: 'center',
+} as const;
+
 function rowLook(row: readonly Cell[], index: number): CellObject {
   if (index === 0) {
     return {
@@ -87,37 +104,55 @@ function rowLook(row: readonly Cell[], index: number): CellObject {
 }
 
 function layOutSheet({ name, columns }: SheetContent, grid: readonly Cell[][], results: Results) {
-  const byColumn = columns.map((_, at) => grid.map((row) => row[at]!));
-  const widths = columns.map((column, at) => columnWidth(column, byColumn[at]!, results));
+  const headings = findHeadings(grid);
+  const above = grid.slice(0, headings);
+  const table = grid.slice(headings);
+  const byColumn = columns.map((_, at) => table.map((row) => row[at]!));
+  const widths = columns.map((column, at) => {
+    // Other texts above the table run on over the empty cells beside them.
+    const labels = above.filter((row) => !isBlank(row[at + 1])).map((row) => row[at]!);
+    return columnWidth(column, [...labels, ...byColumn[at]!], results);
+  });
   const alignments = byColumn.map((cells, at) => {
     const filled = cells.slice(1).filter(({ kind }) => kind !== 'empty');
     const figures = filled.filter((cell) => isFigure(cell, columns[at]!, results));
     return figures.length > filled.length / 2 ? 'right' : 'left';
   });
-  const data = grid.map((row, index) => {
+  const contentOf = (cell: Cell, at: number): CellObject => {
+    const format = formatOf(cell, columns[at]!, results);
+    return {
+      type: types[cell.kind],
+      ...(cell.value !== null && cell.value !== '' && { value: cell.value }),
+      ...(format && { format }),
+    };
+  };
+  const rowsAbove = above.map((row, index) =>
+    row.map((cell, at) => ({ ...letterhead, ...(index === 0 && title), ...contentOf(cell, at) })),
+  );
+  const rows = table.map((row, index) => {
     const lines = row.map(({ kind, value }, at) =>
       kind === 'text' ? linesIn(value, widths[at]!) : 1,
     );
     const height = heightFor(lines);
     const look = rowLook(row, index);
-    return row.map((cell, at): CellObject => {
-      const format = formatOf(cell, columns[at]!, results);
-      return {
-        ...look,
-        type: types[cell.kind],
-        ...(cell.value !== null && { value: cell.value }),
-        ...(format && { format }),
-        height,
-        wrap: cell.kind === 'text',
-        align: alignments[at]!,
-        alignVertical: 'center',
-        indent: 1,
-        borderStyle: 'thin',
-        borderColor: `#${colours.line}`,
-      };
-    });
+    return row.map((cell, at): CellObject => ({
+      ...look,
+      ...contentOf(cell, at),
+      height,
+      wrap: cell.kind === 'text',
+      align: alignments[at]!,
+      alignVertical: 'center',
+      indent: 1,
+      borderStyle: 'thin',
+      borderColor: `#${colours.line}`,
+    }));
   });
-  return { sheet: name, data, columns: widths.map((width) => ({ width })), stickyRowsCount: 1 };
+  return {
+    sheet: name,
+    data: [...rowsAbove, ...rows],
+    columns: widths.map((width) => ({ width })),
+    stickyRowsCount: headings + 1,
+  };
 }
 
 function checkNames(sheets: readonly SheetContent[]): void {
@@ -163,8 +198,9 @@ export async function makeWorkbook(given: readonly SheetContent[]): Promise<Uint
   const results = workOutFormulas(grids, sheets);
   const laidOut = sheets.map((sheet) => layOutSheet(sheet, grids.get(sheet.name)!, results));
   const file = await writeExcelFile(laidOut, { fontFamily: FONT, fontSize: FONT_POINTS }).toBlob();
-  const facts = laidOut.map(({ sheet, columns }) => ({
+  const facts = laidOut.map(({ sheet, columns, stickyRowsCount }) => ({
     name: sheet,
+    headingRow: stickyRowsCount,
     isWide: sum(columns.map(({ width }) => width)) > WIDTH.ofPortraitPage,
     results: resultsByReference(grids.get(sheet)!, results),
   }));

@@ -5,6 +5,7 @@ import { reviseParts, type Revision } from '../reviseParts.ts';
 
 export interface SheetFacts {
   readonly name: string;
+  readonly headingRow: number;
   readonly isWide: boolean;
   /** Of formulas, by the reference of their cell. */
   readonly results: ReadonlyMap<string, NonNullable<Value>>;
@@ -47,9 +48,9 @@ function storedResult(result: NonNullable<Value>, formula: string): string {
 
 /** Each printed page repeats the headings, and whoever can work out formulas does so anew. */
 function reviseWorkbook(xml: string, sheets: readonly SheetFacts[]): string {
-  const titles = sheets.map(({ name }, index) => {
+  const titles = sheets.map(({ name, headingRow }, index) => {
     const quoted = escapeXml(name.replaceAll("'", "''"));
-    return `<definedName name="_xlnm.Print_Titles" localSheetId="${index}">'${quoted}'!$1:$1</definedName>`;
+    return `<definedName name="_xlnm.Print_Titles" localSheetId="${index}">'${quoted}'!$${headingRow}:$${headingRow}</definedName>`;
   });
   const added = `<definedNames>${titles.join('')}</definedNames><calcPr fullCalcOnLoad="1"/>`;
   return before('</workbook>', added)(xml.replace(/<(?:definedNames|calcPr)\s*\/>/g, ''));
