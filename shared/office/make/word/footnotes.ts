@@ -19,7 +19,7 @@ export type Notes = ReadonlyMap<string, Note>;
 
 const MARK = /^\[\^([^\]\s]+)\](?!\()/;
 /** Its further lines stand further in. */
-const NOTE = /^ {0,3}\[\^([^\]\s]+)\][:：][ \t]*([^\n]*(?:\n+(?: {2,}|\t)[^\n]+)*)\n*/;
+const NOTE = /^ {0,3}\[\^([^\]\s]+)\][:：][ \t]*([^\n]*(?:(?:\n {2,}|\n+(?: {4}|\t))[^\n]+)*)\n*/;
 
 const noteMark: TokenizerExtension = {
   name: 'noteMark',

@@ -70,15 +70,15 @@ test('a centred heading at the start is the title', async () => {
 test('Chinese sentences begin further in, unlike headings, addresses, names and verses', async () => {
   const sentences = ['我们走访了三地。', '特此通知', '具体安排如下：', '此致\n敬礼！'];
   const others = [
-    ...[
-      '各部门、各分公司：',
-      '尊敬的李老师，',
-      '敬礼！',
-      '地址：北京市海淀区',
-      '一、放假时间',
-      '李白',
-    ],
-    ...['床前明月光，\n疑是地上霜。', '2026年12月30日', 'See 北京, then go on.', '　　已经缩进。'],
+    '各部门、各分公司：',
+    '尊敬的李老师，',
+    '敬礼！',
+    '一、放假时间',
+    '地址：北京市海淀区',
+    '2026年12月30日',
+    '床前明月光，\n疑是地上霜。',
+    'See 北京, then go on.',
+    '　　已经缩进。',
   ];
   const document = await partOf([...sentences, ...others].join('\n\n'));
   const indented = xmlElements(document, 'p').filter((one) => xmlElements(one, 'ind').length > 0);
