@@ -68,13 +68,19 @@ test('a centred heading at the start is the title', async () => {
 });
 
 test('Chinese sentences begin further in, unlike headings, addresses, names and verses', async () => {
-  const sentences = ['我们走访了三地。', '特此通知', '具体安排如下：', '此致\n敬礼！'];
+  const sentences = [
+    '我们走访了三地。',
+    '妈妈说：“快来！”',
+    '特此通知',
+    '具体安排如下：',
+    '此致\n敬礼！',
+  ];
   const others = [
     '各部门、各分公司：',
     '尊敬的李老师，',
     '敬礼！',
     '一、放假时间',
-    '地址：北京市海淀区',
+    '地址：北京市海淀区，三号楼。',
     '2026年12月30日',
     '床前明月光，\n疑是地上霜。',
     'See 北京, then go on.',
@@ -135,6 +141,7 @@ test.each([
   ['| a | b |\n|---|---|\n| c | d |\n| | |', [false, false, true]],
   ['| a | 备注 |\n|---|---|\n| c | |', [false, false]],
   ['| | |\n|---|---|\n| a | b |', [false]],
+  ['| 姓名 | | 性别 | |\n|---|---|---|---|\n| 民族 | | 电话 | |', [true, true]],
 ])('%j has room to write where it is empty', async (markdown, isHigh) => {
   const rows = xmlElements(await partOf(markdown), 'tr');
   expect(rows.map((row) => xmlElements(row, 'trHeight').length > 0)).toEqual(isHigh);

@@ -11,6 +11,7 @@ import {
 } from 'docx';
 import type { Token, Tokens } from 'marked';
 import { AUTHOR, type Pictures } from '../design.ts';
+import { beginsFurtherIn } from './firstLines.ts';
 import { takeNotes } from './footnotes.ts';
 import { known, plainText, readMarkdown, type WordToken } from './markdownTokens.ts';
 import { splitByPages } from './pageParts.ts';
@@ -61,19 +62,8 @@ function paragraph(place: Place, options: IParagraphOptions): Paragraph {
   });
 }
 
-/** One with Chinese punctuation, unlike headings, addresses, names and dates; or a set phrase. */
-const CHINESE_SENTENCE = /^(?!\s)(?:.*[，。；！？]|.*[如以]下.*：$|特此|此致)/;
 /** Of the paragraph's own size; the second length is for programs that know no characters. */
 const TWO_CHARACTERS = { firstLineChars: 200, firstLine: LIST_INDENT };
-/** To whom a letter is written, and its last word. */
-const AT_EDGE = /^(?!.*[如以]下)(?:(?:尊敬|亲爱|各|全体).{0,25}|.{1,4})[，：]$|^敬礼/;
-
-/** Chinese paragraphs begin two characters further in. Verses and addresses have several lines. */
-function isIndented(text: string, { depth, style, alignment }: Place): boolean {
-  const isPlain = depth === 0 && !style && !alignment;
-  const isOneLine = !text.includes('\n') || text.startsWith('此致');
-  return isPlain && isOneLine && CHINESE_SENTENCE.test(text) && !AT_EDGE.test(text);
-}
 
 /** A picture that stands alone is centred unless told otherwise, with its description below it. */
 function textBlocks(tokens: readonly Token[], place: Place): Block[] {
@@ -81,11 +71,12 @@ function textBlocks(tokens: readonly Token[], place: Place): Block[] {
   const [only, ...others] = known(tokens);
   if (only?.type !== 'image' || others.length > 0) {
     const text = plainText(tokens);
+    const isPlain = place.depth === 0 && !place.style && !place.alignment;
     return [
       paragraph(place, {
         children,
         ...(/[:：]\s*$/.test(text) && { keepNext: true }),
-        ...(isIndented(text, place) && { indent: TWO_CHARACTERS }),
+        ...(isPlain && beginsFurtherIn(text) && { indent: TWO_CHARACTERS }),
       }),
     ];
   }

@@ -47,7 +47,7 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
   const figures = columns.map((cells) => holdsFigures(cells.slice(1)));
   // Beside texts, the first column only counts the rows.
   const isRight = (at: number) => figures[at] && (at > 0 || figures.every(Boolean));
-  const toCell = ({ tokens, header: isHeading }: Tokens.TableCell, at: number) =>
+  const toCell = ({ tokens }: Tokens.TableCell, at: number, isHeading: boolean) =>
     new TableCell({
       width: { size: widths[at]!, type: 'dxa' },
       verticalAlign: 'center',
@@ -64,7 +64,19 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
   const isForm = columns.some(
     ([heading, ...cells]) => !REMARKS.test(heading!) && cells.every((cell) => IS_OPEN.test(cell)),
   );
-  const hasHeadings = rows.length === 0 || columns.some(([heading]) => heading!.trim());
+  const blank = columns.map(([heading]) => !heading!.trim());
+  // A form begins with its first prompt and the room beside it.
+  const headings = isForm && blank.includes(true, 1) ? undefined : header;
+  const toRow = (cells: Tokens.TableCell[]) => {
+    const isHeading = cells === headings;
+    const isHigh = !isHeading && (isForm || cells.every(({ text }) => !text.trim()));
+    return new TableRow({
+      cantSplit: true,
+      ...(isHeading && { tableHeader: true }),
+      ...(isHigh && { height: ROOM_TO_WRITE }),
+      children: cells.map((cell, at) => toCell(cell, at, isHeading)),
+    });
+  };
   return new Table({
     width: { size: room.width, type: 'dxa' },
     indent: { size: indent, type: 'dxa' },
@@ -72,15 +84,6 @@ export function wordTable(table: Tokens.Table, room: Room, indent: number): Tabl
     layout: 'fixed',
     margins: { top: 60, bottom: 60, left: padding, right: padding },
     borders: Object.fromEntries(SIDES.map((side) => [side, thinLine])),
-    rows: (hasHeadings ? [header, ...rows] : rows).map(
-      (cells) =>
-        new TableRow({
-          cantSplit: true,
-          ...(cells === header
-            ? { tableHeader: true }
-            : (isForm || cells.every(({ text }) => !text.trim())) && { height: ROOM_TO_WRITE }),
-          children: cells.map(toCell),
-        }),
-    ),
+    rows: (blank.includes(false) || rows.length === 0 ? [header, ...rows] : rows).map(toRow),
   });
 }

@@ -1,0 +1,22 @@
+/** Where Chinese paragraphs begin: two characters further in, as in every notice and report. */
+
+const INTRODUCTION = /[如以]下.*：$/;
+const SET_PHRASE = /^(?:特此|此致)/;
+/** Without any, a line is a heading, a name, an address or a date, or none in Chinese. */
+const PUNCTUATION = /[，。；！？]/;
+
+const atEdge = [
+  // 尊敬的李老师： 各位同事， 王经理，
+  /^(?:(?:尊敬|亲爱|各|全体).{0,25}|.{1,4})[，：]$/,
+  /^敬礼/,
+  // 地址：… 温馨提示：… but not 妈妈说：“…”
+  /^[^，。；！？]{1,8}：(?!["“「]|$)/,
+];
+
+export function beginsFurtherIn(text: string): boolean {
+  if (SET_PHRASE.test(text)) return true;
+  // Verses and addresses have several lines, and some writers type the blanks themselves.
+  if (/^\s|\n/.test(text)) return false;
+  if (INTRODUCTION.test(text)) return true;
+  return PUNCTUATION.test(text) && !atEdge.some((pattern) => pattern.test(text));
+}
