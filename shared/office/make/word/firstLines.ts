@@ -1,14 +1,15 @@
 /** Where Chinese paragraphs begin: two characters further in, as in every notice and report. */
 
 const INTRODUCTION = /[如以]下.*：$/;
-const SET_PHRASE = /^(?:特此|此致)/;
+/** The last two words of a letter stand below each other: 此致 敬礼, 顺颂 商祺. */
+const SET_PHRASE = /^(?:特此|此致|.?[祝颂](?:\n|$))/;
 /** Without any, a line is a heading, a name, an address or a date, or none in Chinese. */
 const PUNCTUATION = /[，。；！？]/;
 
 const atEdge = [
   // 尊敬的李老师： 各位同事， 王经理，
   /^(?:(?:尊敬|亲爱|各|全体).{0,25}|.{1,4})[，：]$/,
-  /^敬礼/,
+  /^(?:敬礼|.[祺安绥])[！。]?$/,
   // 地址：… 温馨提示：… but not 妈妈说：“…”
   /^[^，。；！？]{1,8}：(?!["“「]|$)/,
 ];

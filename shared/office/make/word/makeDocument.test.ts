@@ -74,11 +74,13 @@ test('Chinese sentences begin further in, unlike headings, addresses, names and 
     '特此通知',
     '具体安排如下：',
     '此致\n敬礼！',
+    '顺颂',
   ];
   const others = [
     '各部门、各分公司：',
     '尊敬的李老师，',
     '敬礼！',
+    '商祺！',
     '一、放假时间',
     '地址：北京市海淀区，三号楼。',
     '2026年12月30日',
