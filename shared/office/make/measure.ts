@@ -4,8 +4,11 @@ const WIDE = /[\u2010-\u{10FFFF}]/u;
 /** A word, or one of the characters between which a line may always break. */
 const UNBROKEN = /[\u2010-\u{10FFFF}]|[^\s\u2010-\u{10FFFF}]+|\s/gu;
 /** As in 1,234.50, 1.234,50 and 1 234,50; neither a date nor a telephone. */
-const FIGURE =
-  /^[-+−±]?[¥￥$€£]?\s?(?:\d[\d,]*(?:\.\d+)?|[1-9]\d{0,2}(?:[.\s]\d{3})+(?:,\d+)?)\s?(?:[%€$£]|[万亿]?元?)$/;
+const NUMBER = String.raw`(?:\d[\d,]*(?:\.\d+)?|[1-9]\d{0,2}(?:[.\s]\d{3})+(?:,\d+)?)`;
+const CURRENCY = '(?:[¥￥$€£]|EUR|USD|GBP|CHF|CNY|RMB)';
+const FIGURE = new RegExp(
+  String.raw`^[-+−±]?${CURRENCY}?\s?${NUMBER}\s?(?:%|${CURRENCY}|[万亿]?元?)$`,
+);
 
 function characterWidth(character: string): number {
   if (WIDE.test(character)) return 1;

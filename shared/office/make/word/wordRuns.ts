@@ -16,7 +16,7 @@ import { decodeEntities, known, LINE_BREAK } from './markdownTokens.ts';
 
 const TWIPS_PER_PIXEL = 15;
 const TALLEST_PICTURE_PIXELS = 560;
-/** Text goes on beside a photo, which has no letters to be read. */
+/** A photo has no letters to be read, and leaves its page to the text. */
 const TALLEST_PHOTO_PIXELS = 340;
 /** A click on any other kind of address could start a program. */
 const WEB_ADDRESS = /^(?:https?|mailto):/i;
