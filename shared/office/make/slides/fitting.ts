@@ -10,6 +10,8 @@ const TABLE_SIZES = [18, 16, 14, 13, 12, 11, 10, 9];
 const SMALL_TABLE_SIZE = 12;
 /** A table that needs several slides anyway is not made smaller than this for it. */
 const LONG_TABLE_SIZE = 14;
+/** So many points or rows can be added to what has been spread over its slide. */
+const SPARE_ITEMS = 2;
 /** By how much the rows of a short table get taller. */
 const MOST_STRETCH = 1.4;
 export const CELL_PADDING_EM = { x: 0.6, y: 0.35 };
@@ -32,6 +34,8 @@ export const bulletLook = ({ isInner }: Bullet, size: number, gap = LEAST_GAP) =
   size: isInner ? size - 2 : size,
   spaceBefore: Math.round(size * (isInner ? 0.3 : gap)),
 });
+
+const withSpare = (height: number, count: number) => (height * (count + SPARE_ITEMS)) / count;
 
 /** In points. Some of the width is left over, since punctuation may not begin a line. */
 function textHeight(text: string, size: number, widthPoints: number): number {
@@ -95,7 +99,9 @@ export function fitBullets(bullets: readonly Bullet[], box: TextBox) {
   const pages = paginate(families, (family) => heightOf(family, size), room).map((page) =>
     page.flat(),
   );
-  const gap = GAPS.find((gap) => pages.every((page) => heightOf(page, size, gap) <= room));
+  const gap = GAPS.find((gap) =>
+    pages.every((page) => withSpare(heightOf(page, size, gap), page.length) <= room),
+  );
   return { size, gap, pages };
 }
 
@@ -134,6 +140,9 @@ export function fitTable(table: readonly (readonly string[])[], box: Box) {
     throw new Error('A row of the table is taller than a slide; shorten its cells.');
   }
   const pages = paginate(body, ({ height }) => height, left).map((page) => [header, ...page]);
-  const fullest = Math.max(...pages.map((page) => sum(page.map(({ height }) => height))));
-  return { size, widths, pages, stretch: Math.min(MOST_STRETCH, room / fullest) };
+  const fullest = Math.max(
+    ...pages.map((page) => withSpare(sum(page.map(({ height }) => height)), page.length)),
+  );
+  const stretch = Math.max(1, Math.min(MOST_STRETCH, room / fullest));
+  return { size, widths, pages, stretch };
 }

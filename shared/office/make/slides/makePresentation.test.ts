@@ -69,6 +69,27 @@ test.each([
   expect(seen).toEqual(points);
 });
 
+test('few points and rows are spread, as long as two more find room below them', async () => {
+  const lengthsOf = async (count: number) => {
+    const items = Array.from({ length: count }, (_, index) => `a${index}`);
+    const zip = await JSZip.loadAsync(
+      await make(
+        { title: 'b', bullets: items },
+        { title: 'c', table: items.map((item) => [item]) },
+      ),
+    );
+    const read = async (slide: number, length: RegExp) =>
+      Number(length.exec(await zip.file(`ppt/slides/slide${slide}.xml`)!.async('string'))![1]);
+    const [gap, row] = [await read(2, /spcPts val="(\d+)"/), await read(3, /<a:tr h="(\d+)"/)];
+    return [gap / 100, Math.round(row / 12_700)];
+  };
+  expect(await Promise.all([2, 4, 8].map(lengthsOf))).toEqual([
+    [48, 55],
+    [26, 55],
+    [15, 40],
+  ]);
+});
+
 test('a long table goes on with its headings', async () => {
   const rows = Array.from({ length: 20 }, (_, index) => [`门店 ${index}`, `${index}`]);
   const pages = await pagesOf({ title: '明细', table: [['门店', '收入'], ...rows] });
