@@ -8,84 +8,14 @@ import {
   showHiddenInText,
   withoutHiddenInText,
 } from '../../../shared/hiddenCharacters.ts';
-import { describeOfficeArgument } from './officeArguments.ts';
+import { argumentLabel, COMMAND, describeOwnArgument } from './ownArguments.ts';
 
-const COMMAND = '当前命令';
-const CODE = '代码';
-const PAGES = '取用页面';
 const SHORT_VALUE = 40;
 /** More than fits into a line. All of a large file in one line would take long to lay out. */
 const CLOSED_LENGTH = 400;
 
-/** Names that mean the same to every tool. */
-const commonLabels: ReadonlyMap<string, string> = new Map([
-  ['path', '文件'],
-  ['file_path', '文件'],
-  ['filePath', '文件'],
-  ['filename', '文件'],
-  ['file', '文件'],
-  ['command', COMMAND],
-  ['cmd', COMMAND],
-  ['cwd', '工作目录'],
-  ['url', '网址'],
-  ['title', '标题'],
-  ['content', '内容'],
-]);
-
-/** Elsewhere `after` may be a day, and `count` how much to look for. */
-const ownLabels: ReadonlyMap<string, string> = new Map([
-  ...commonLabels,
-  ['overwrite', '覆盖'],
-  ['subtitle', '副标题'],
-  ['slides', '幻灯片'],
-  ['markdown', '正文'],
-  ['sheet', '工作表'],
-  ['sheets', '工作表'],
-  ['cells', '单元格'],
-  ['below', '插入位置'],
-  ['rows', '行'],
-  ['replacements', '替换'],
-  ['parts', PAGES],
-  ['copy_slide', '复制幻灯片'],
-  ['script', '脚本'],
-  ['code', CODE],
-  ['function', CODE],
-  ['pattern', '查找内容'],
-  ['before', '原内容'],
-  ['after', '新内容'],
-  ['items', '事项'],
-  ['category', '分类'],
-  ['instructions', '任务'],
-  ['pictures', '附上图片'],
-  ['text', '文字'],
-  ['keys', '按键'],
-  ['button', '鼠标键'],
-  ['count', '次数'],
-  ['steps', '格数'],
-  ['screen', '屏幕'],
-  ['app', '应用'],
-  ['operation', '操作'],
-  ['parameters', '参数'],
-  ['target', '目标'],
-  ['startTarget', '起点'],
-  ['endTarget', '终点'],
-  // Of a web page; the browser's own words stand above it.
-  ['element', '模型的说法'],
-  ['startElement', '模型说的起点'],
-  ['endElement', '模型说的终点'],
-]);
-
 /** They say what runs and where. */
-const decisiveLabels = new Set([
-  COMMAND,
-  '脚本',
-  CODE,
-  PAGES,
-  '文件',
-  '文件夹',
-  '工作目录',
-  '网址',
-]);
+const decisiveLabels = new Set([COMMAND, '文件', '文件夹', '取用页面', '工作目录', '网址']);
 /** So do these, by the names of other tools. */
 const PROGRAM = /(?:code|function|expression|javascript|script|command|cmd|sql|args|argv)$/i;
 
@@ -130,16 +60,13 @@ export function ApprovalArgumentField({
   isFolder = false,
   isForeign = false,
 }: ApprovalArgumentFieldProps) {
-  const label =
-    isFolder && field === 'path'
-      ? '文件夹'
-      : ((isForeign ? commonLabels : ownLabels).get(field) ?? showHiddenCharacters(field, ''));
+  const label = isFolder && field === 'path' ? '文件夹' : argumentLabel(field, isForeign);
   const isDecisive = decisiveLabels.has(label) || PROGRAM.test(field);
   // Only what is named a secret is hidden: a mask inside a text could cover what it does.
   const whole =
     isFolder && value === '.'
       ? '当前工作目录'
-      : ((isForeign ? undefined : describeOfficeArgument(field, value)) ??
+      : ((isForeign ? undefined : describeOwnArgument(field, value)) ??
         redactToolValue(field, value, (text) => text, isHidden));
   const isProse = proseFields.has(field);
   const [isExpanded, setIsExpanded] = useState(isForeign || !isProse);

@@ -73,6 +73,61 @@ test.each<[string, object, title: string, shown: string]>([
     '含隐藏字符',
   ],
   [
+    'orvane-office__create_workbook',
+    {
+      path: 'a.xlsx',
+      sheets: [
+        {
+          name: '收入',
+          columns: [{ header: '门店' }, { header: '金额', format: '0;;' }],
+          rows: [
+            ['静安\n店', 320],
+            [null, '=B2*2'],
+          ],
+        },
+      ],
+      overwrite: true,
+    },
+    '生成 Excel 表格',
+    '工作表：收入（2 行）\n门店 | 金额（格式 0;;）\n静安↵店 | 320\n | =B2*2覆盖：是',
+  ],
+  [
+    'orvane-office__create_presentation',
+    {
+      path: 'a.pptx',
+      title: '回顾',
+      slides: [
+        { title: '结论', bullets: ['上升', '  华东'], picture: 'b.png', notes: '慢讲' },
+        {
+          title: '图',
+          chart: { type: 'bar', categories: ['一月'], series: [{ name: '收入', values: [3] }] },
+        },
+      ],
+    },
+    '生成演示文稿',
+    '幻灯片：1. 结论\n• 上升\n  • 华东\n图片：b.png\n备注：慢讲\n2. 图\n柱形图：一月\n收入：3',
+  ],
+  [
+    'computercontroller__set_cells',
+    {
+      path: 'a.xlsx',
+      cells: [
+        { cell: 'B2', value: '=A2' },
+        { cell: 'B3', value: null },
+      ],
+    },
+    '编辑文件',
+    '单元格：B2：=A2\n清空 B3',
+  ],
+  [
+    'apps__create_app',
+    { name: '番茄钟', html: '<p>25:00' },
+    '创建应用',
+    '名称：番茄钟网页代码：<p>25:00',
+  ],
+  // The author of the workflow has named its parameters.
+  ['subrecipe__weekly', { name: '静安店', type: 'bar' }, '「Weekly」', 'name：静安店type：bar'],
+  [
     'computercontroller__insert_rows',
     { path: 'a.xlsx', below: 6, rows: [['打车', null, 58.5]] },
     '在表格中插入行',

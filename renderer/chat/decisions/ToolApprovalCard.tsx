@@ -8,6 +8,7 @@ import {
 } from '../../agent/decisions/permissions.ts';
 import { showHiddenCharacters } from '../../../shared/hiddenCharacters.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
+import { isSubRecipeTool } from '../../agent/activity/delegations.ts';
 import { foreignToolTitle } from '../../agent/activity/toolActivity.ts';
 import { ApprovalArgumentField } from './ApprovalArgumentField.tsx';
 import { ApprovalDetail } from './ApprovalDetail.tsx';
@@ -63,7 +64,8 @@ function Approval({ approval, count, sessionId, takesFocus, onAnswer }: Approval
   const choices = approvalChoices(approval);
   const isFolder = looksThroughFolder(confirmation);
   const isHidden = isHiddenIn(confirmation);
-  const isForeign = foreignToolTitle(toolName) !== undefined;
+  // A workflow's author names its parameters.
+  const isForeign = foreignToolTitle(toolName) !== undefined || isSubRecipeTool(toolName);
   const fullName = `工具名称 · ${showHiddenCharacters(toolName, '')}`;
   return (
     <section
