@@ -72,7 +72,7 @@ export function ArchiveSection({ recent, onOpen }: ArchiveSectionProps) {
       <button
         type="button"
         aria-expanded={isOpen}
-        className="flex h-[30px] w-full items-center gap-2 rounded-md px-3 text-left hover:bg-background-tertiary"
+        className="flex h-[30px] w-full items-center gap-2 rounded-md px-3 text-left hover:bg-row-hover"
         onClick={() => {
           setReading(!isOpen);
           setOpen(!isOpen);
@@ -90,7 +90,7 @@ export function ArchiveSection({ recent, onOpen }: ArchiveSectionProps) {
             {sessions.map(({ id, name }) => (
               <li
                 key={id}
-                className="relative flex h-[30px] items-center gap-2 rounded-md pr-3 pl-9 hover:bg-background-tertiary"
+                className="relative flex h-[30px] items-center gap-2 rounded-md pr-3 pl-9 hover:bg-row-hover"
               >
                 <button
                   type="button"

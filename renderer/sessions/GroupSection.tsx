@@ -122,7 +122,7 @@ function GroupHeader({ isOpen, ...actions }: GroupActions & { isOpen: boolean })
   const { id, label, pinned, sessions } = group;
   const Icon = isOpen && sessions.length > 0 ? FolderOpen : Folder;
   return (
-    <div className="group/head relative flex h-[30px] items-center rounded-md hover:bg-background-tertiary has-[[aria-haspopup][aria-expanded=true]]:bg-background-tertiary">
+    <div className="group/head relative flex h-[30px] items-center rounded-md hover:bg-row-hover has-focus-visible:bg-row-hover has-[[aria-haspopup][aria-expanded=true]]:bg-background-tertiary">
       <button
         type="button"
         aria-expanded={isOpen}
@@ -139,7 +139,7 @@ function GroupHeader({ isOpen, ...actions }: GroupActions & { isOpen: boolean })
         )}
         {!isOpen && <UnseenSessions sessions={sessions} />}
       </button>
-      <span className="absolute right-2 flex rounded-sm bg-background-tertiary opacity-0 group-hover/head:opacity-100 has-focus-visible:opacity-100 has-aria-expanded:opacity-100">
+      <span className="absolute right-2 flex rounded-sm bg-inherit opacity-0 group-hover/head:opacity-100 has-focus-visible:opacity-100 has-aria-expanded:opacity-100">
         <IconButton size="sm" label={`在 ${label} 中新建会话`} onClick={() => onNewSession(group)}>
           <Plus aria-hidden />
         </IconButton>

@@ -10,7 +10,8 @@ import { Button } from '../shell/ui/Button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '../shell/ui/Dialog.tsx';
 import { Input } from '../shell/ui/Input.tsx';
 import { SessionSearch } from './sessionSearch.ts';
-import { isTaskWorkspaceDir } from './sidebarState.ts';
+import { projectOf } from './sidebarGroups.ts';
+import { useSidebarState } from './sidebarState.ts';
 
 /** What up and down go through. */
 const ENTRIES = 'input, li > button';
@@ -21,6 +22,7 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
   const [search] = useState(() => new SessionSearch());
   const { sessions, progress } = useStore(search.found);
   const navigate = useNavigate();
+  const sidebar = useSidebarState();
   const hasOpened = useRef(false);
   useEffect(() => {
     search.start('');
@@ -93,7 +95,7 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
                 >
                   <span className="block truncate">{session.name || '未命名会话'}</span>
                   <small className="block truncate text-xs text-text-tertiary">
-                    {isTaskWorkspaceDir(session.workingDir) ? '无项目' : session.workingDir}
+                    {projectOf(session, sidebar)}
                   </small>
                 </button>
               </li>

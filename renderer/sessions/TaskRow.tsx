@@ -151,7 +151,9 @@ function TaskMenu({
 }
 
 const row =
-  'flex h-[30px] items-center gap-2 rounded-md pr-3 hover:bg-background-tertiary has-aria-expanded:bg-background-tertiary';
+  'flex h-[30px] items-center gap-2 rounded-md pr-3 has-aria-expanded:bg-background-tertiary';
+const rowGround = (isCurrent: boolean) =>
+  isCurrent ? 'bg-background-tertiary' : 'hover:bg-row-hover has-focus-visible:bg-row-hover';
 /** The whole row belongs to the button that opens the session. */
 const openButton =
   'min-w-0 flex-1 truncate text-left after:absolute after:inset-0 after:rounded-md ' +
@@ -210,9 +212,7 @@ export const TaskRow = memo(function TaskRow({
   if (selected !== undefined) {
     return (
       <li>
-        <label
-          className={classes(row, padding, 'cursor-pointer', selected && 'bg-background-tertiary')}
-        >
+        <label className={classes(row, padding, 'cursor-pointer', rowGround(selected))}>
           <Checkbox
             ref={selected ? takeLostFocus : undefined}
             className="mt-0"
@@ -236,7 +236,7 @@ export const TaskRow = memo(function TaskRow({
         // The title ends before the menu, not under it.
         'hover:pr-9 has-aria-expanded:pr-9',
         padding,
-        active && 'bg-background-tertiary',
+        rowGround(active),
       )}
     >
       {pin}
@@ -253,7 +253,7 @@ export const TaskRow = memo(function TaskRow({
       {marks}
       <MenuButton
         label={`${shownName} 更多操作`}
-        className="absolute right-2 bg-background-tertiary opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100"
+        className="absolute right-2 bg-inherit opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100"
       >
         <TaskMenu
           session={session}

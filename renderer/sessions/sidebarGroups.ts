@@ -53,6 +53,13 @@ function labelOf(id: string, state: SidebarState): string {
   return nameOf(id, state) || (isCustomGroup(id) ? '新分组' : dirDisplayName(id));
 }
 
+/** Where the session works, as people know it: a folder of the application's own says nothing. */
+export function projectOf(session: SessionListItem, state: SidebarState): string {
+  const { workingDir } = session;
+  const isOwn = folderGroupId(workingDir) === noProjectGroupId;
+  return isOwn ? labelOf(shownGroupId(session, state), state) : workingDir;
+}
+
 /** Folders of one name say where they lie, unless the user has named them. */
 function labelsOf(ids: readonly string[], state: SidebarState): Map<string, string> {
   const labels = new Map(ids.map((id) => [id, labelOf(id, state)]));

@@ -86,7 +86,7 @@ export function SettingsView({ onClose, setView, viewOptions }: SettingsViewProp
               key={value}
               value={value}
               ref={value === active.value ? activeButton : undefined}
-              className="flex h-8 w-full items-center gap-2.5 rounded-md px-3 text-left text-sm hover:bg-background-tertiary data-active:bg-background-tertiary"
+              className="flex h-8 w-full items-center gap-2.5 rounded-md px-3 text-left text-sm hover:bg-row-hover data-active:bg-background-tertiary"
             >
               <Icon
                 className="size-4 shrink-0 text-text-secondary"

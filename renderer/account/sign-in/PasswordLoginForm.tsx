@@ -186,7 +186,7 @@ export function PasswordLoginForm({
         </span>
       </Checkbox>
       {/* Always there, so that nothing moves when it has something to say. */}
-      <p role="alert" className="-my-2 min-h-[18px] text-xs text-text-danger">
+      <p role="alert" className="-mb-2 min-h-[18px] text-xs text-text-danger">
         {alert}
       </p>
       <Button type="submit" size="lg" disabled={!ready}>

@@ -29,8 +29,8 @@ function Row({ item }: { item: PhoneConversationItem }) {
         title={`${title} · ${new Date(item.updated * 1_000).toLocaleString('zh-CN')}`}
         aria-current={isCurrent ? 'page' : undefined}
         className={classes(
-          'flex h-[30px] w-full items-center gap-2 rounded-md px-3 text-left hover:bg-background-tertiary',
-          isCurrent && 'bg-background-tertiary',
+          'flex h-[30px] w-full items-center gap-2 rounded-md px-3 text-left',
+          isCurrent ? 'bg-background-tertiary' : 'hover:bg-row-hover',
         )}
         onClick={() => void navigate(path)}
       >

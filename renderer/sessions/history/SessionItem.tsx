@@ -11,7 +11,8 @@ import {
 import { memo, useState } from 'react';
 import { desktopBridge } from '../../agent/bridge.ts';
 import type { SessionListItem } from '../../agent/session/sessions.ts';
-import { isTaskWorkspaceDir, sessionActivityTime } from '../sidebarState.ts';
+import { projectOf } from '../sidebarGroups.ts';
+import { sessionActivityTime, useSidebarState } from '../sidebarState.ts';
 import { formatTimestamp } from '../../shell/texts/formats.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import {
@@ -124,7 +125,8 @@ export const SessionItem = memo(function SessionItem({
   // Scrolling draws many cards: each gets its buttons when it is first pointed at.
   const [hasActions, setHasActions] = useState(false);
   const showActions = () => setHasActions(true);
-  const { name, workingDir, messageCount, sessionType } = session;
+  const { name, messageCount, sessionType } = session;
+  const project = projectOf(session, useSidebarState());
   const time = Date.parse(sessionActivityTime(session));
   return (
     <li
@@ -159,8 +161,8 @@ export const SessionItem = memo(function SessionItem({
         </span>
         <span className={detail}>
           <Folder aria-hidden />
-          <span className="truncate" title={workingDir}>
-            {isTaskWorkspaceDir(workingDir) ? '无项目' : workingDir}
+          <span className="truncate" title={project}>
+            {project}
           </span>
         </span>
       </div>

@@ -20,7 +20,7 @@ export function NavigationItemButton({ item, active, onClick }: NavigationItemBu
       {...prefetchScreen(item.path)}
       className={classes(
         'flex h-8 w-full items-center gap-2.5 rounded-md px-3 text-left text-sm',
-        active ? 'bg-background-tertiary' : 'hover:bg-background-tertiary/50',
+        active ? 'bg-background-tertiary' : 'hover:bg-row-hover',
       )}
     >
       <Icon className="size-5 shrink-0 text-text-secondary" strokeWidth={1.5} aria-hidden />

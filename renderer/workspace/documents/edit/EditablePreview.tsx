@@ -59,16 +59,7 @@ function Editable({ children, ...tab }: EditablePreviewProps) {
 
   return (
     <>
-      <FileActions>
-        {!model && status}
-        {!model && (
-          <Button ref={heir} size="xs" variant="outline" disabled={isBusy} onClick={start}>
-            <Pencil aria-hidden />
-            编辑
-          </Button>
-        )}
-      </FileActions>
-      {model && (
+      {model ? (
         <div className="flex shrink-0 items-center gap-1.5 pr-3 pb-2 pl-3.5">
           {status}
           <Button
@@ -97,6 +88,14 @@ function Editable({ children, ...tab }: EditablePreviewProps) {
             保存
           </Button>
         </div>
+      ) : (
+        <FileActions>
+          {status}
+          <Button ref={heir} size="xs" variant="outline" disabled={isBusy} onClick={start}>
+            <Pencil aria-hidden />
+            编辑
+          </Button>
+        </FileActions>
       )}
       {error && (
         <p role="alert" className="shrink-0 px-3.5 pb-2 text-xs text-text-danger">

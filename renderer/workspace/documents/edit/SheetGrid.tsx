@@ -2,8 +2,10 @@ import { useMemo, useState } from 'react';
 import { columnLetters } from '../../../../shared/office/cells/cellRefs.ts';
 import type { EditField, EditPage } from '../../../../shared/office/edit/editPage.ts';
 import { useStore } from '../../../lib/store.ts';
+import { classes } from '../../../shell/classes.ts';
 import { Pager } from '../Pager.tsx';
-import { findLeftOut } from './leftOutOfSums.ts';
+import { FIGURE } from '../preview/tableColumns.ts';
+import { columnOf, findLeftOut } from './leftOutOfSums.ts';
 import { type Editing, useFieldText } from './pageEditing.ts';
 
 const ROWS_SHOWN = 40;
@@ -21,10 +23,12 @@ const KEPT_AS_TEXT = '按文本保存，不参与计算';
 interface CellProps extends Editing {
   field: EditField;
   reference: string;
+  /** It stands in a column of figures. */
+  isFigure: boolean;
   isLeftOut: ReturnType<typeof findLeftOut>;
 }
 
-function Cell({ field, reference, isLeftOut, ...editing }: CellProps) {
+function Cell({ field, reference, isFigure, isLeftOut, ...editing }: CellProps) {
   const text = useFieldText(field, editing);
   const hasSign = useStore(editing.edits, (edits) => isLeftOut(field, edits));
   const shared = {
@@ -32,15 +36,16 @@ function Cell({ field, reference, isLeftOut, ...editing }: CellProps) {
     'aria-label': reference,
     'aria-description': hasSign ? KEPT_AS_TEXT : undefined,
     title: hasSign ? undefined : text.value,
+    className: classes(cellStyle, isFigure && 'text-end'),
   };
   // An input would join the lines at the first key.
   const input = /[\r\n]/.test(field.value) ? (
     <textarea
       {...shared}
-      className={`${cellStyle} field-sizing-content h-auto max-h-32 min-h-full`}
+      className={classes(shared.className, 'field-sizing-content h-auto max-h-32 min-h-full')}
     />
   ) : (
-    <input {...shared} className={cellStyle} />
+    <input {...shared} />
   );
   // The same elements with and without the sign, or the cell would lose the focus.
   return (
@@ -71,6 +76,17 @@ function listGroup(group: number, size: number, total: number): number[] {
   return Array.from({ length: Math.min(size, total - offset) }, (_, index) => offset + index + 1);
 }
 
+/** Columns of which most cells under the heading are figures, which also the preview puts at their end. */
+function findFigures({ fields }: EditPage): ReadonlySet<string> {
+  const figures = new Map<string, number>();
+  for (const { id, value } of fields) {
+    if (!value || /\D1$/.test(id)) continue;
+    const column = columnOf(id);
+    figures.set(column, (figures.get(column) ?? 0) + (FIGURE.test(value) ? 1 : -1));
+  }
+  return new Set(Array.from(figures).flatMap(([column, count]) => (count > 0 ? column : [])));
+}
+
 /** An empty field for each cell of the window, unless the sheet stores one. */
 function pickFields(
   { fields, columns: looks = [], prefix = '' }: EditPage,
@@ -96,6 +112,7 @@ interface SheetGridProps extends Editing {
 
 export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
   const isLeftOut = useMemo(() => findLeftOut(page), [page]);
+  const figures = useMemo(() => findFigures(page), [page]);
   const [rowGroup, setRowGroup] = useState(0);
   const [columnGroup, setColumnGroup] = useState(0);
   const { rows, columns, fieldAt } = useMemo(() => {
@@ -150,6 +167,7 @@ export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
                     <Cell
                       field={fieldAt(column + row)}
                       reference={column + row}
+                      isFigure={figures.has(column)}
                       isLeftOut={isLeftOut}
                       {...editing}
                     />

@@ -10,7 +10,7 @@ const DATE =
   /^(?=.*\d)(?:[\d\s.,/:：年月日号时点分半上下午-]|\b(?:[ap]m|jan|feb|ma[ry]|apr|ju[nl]|aug|sep|oct|nov|dec)\w*\b)+$/i;
 
 const above = (id: string) => id.replace(/\d+$/, (row) => String(Number(row) - 1));
-const columnOf = (id: string) => id.slice(id.lastIndexOf('#') + 1).replace(/\d+$/, '');
+export const columnOf = (id: string) => id.slice(id.lastIndexOf('#') + 1).replace(/\d+$/, '');
 
 /** Whether `text` is stored as a number in a cell with these marks; dates are numbers too. */
 const isNumber = (text: string, marks: string) =>

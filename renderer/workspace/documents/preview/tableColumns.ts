@@ -1,7 +1,7 @@
 import type { TableRows } from '../../../../shared/office/preview/previewModel.ts';
 import { STRUCK } from '../../../../shared/office/struckText.ts';
 
-const FIGURE = /^[-−+]?[¥￥$]?\d[\d,]*(?:\.\d+)?(?:[eE][-+]?\d+)?%?$/;
+export const FIGURE = /^[-−+]?[¥￥$]?\d[\d,]*(?:\.\d+)?(?:[eE][-+]?\d+)?%?$/;
 const WIDE_CHARACTERS = /[\u2E80-\uFFFF]/g;
 const NARROWEST_LETTERS = 4;
 const WIDEST_LETTERS = 28;
