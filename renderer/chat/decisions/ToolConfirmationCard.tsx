@@ -27,7 +27,11 @@ interface ToolConfirmationCardProps {
   isClicked?: boolean;
 }
 
-/** The question whether a tool may run, as a part of the conversation. */
+/**
+ * The question whether a tool may run, as a part of the conversation. No screen shows it, or any other
+ * use of `ApprovalButtons` and `ToolArgumentsView`: every chat asks above its text box
+ * (`ToolApprovalCard`) and sets `hidePendingElicitation`. They are for a conversation that has none.
+ */
 export function ToolConfirmationCard({
   sessionId,
   actionRequiredContent: { data },

@@ -1,21 +1,13 @@
-import type { MouseEvent, ReactNode } from 'react';
-import { findModelMenu } from '../../models/switching/modelTrigger.ts';
+import type { ReactNode } from 'react';
+import { modelMenus } from '../../models/switching/modelTrigger.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';
 import { Button } from '../../shell/ui/Button.tsx';
+import { editLatestMessage } from './messageEditors.ts';
 import { userMessageMessages } from './userMessageMessages.ts';
 
 const failureActionMessages = defineMessages({
   switchModels: { id: 'modelSettingsButtons.switchModels', defaultMessage: 'Switch models' },
 });
-
-/** Opens the editor of the message that was not answered. */
-function editUnanswered({ currentTarget }: MouseEvent): void {
-  let piece = currentTarget.closest('.ov-piece')?.previousElementSibling;
-  while (piece && !piece.querySelector('[data-edits-message]')) {
-    piece = piece.previousElementSibling;
-  }
-  piece?.querySelector<HTMLButtonElement>('[data-edits-message]')?.click();
-}
 
 interface FailureActionsProps {
   /** Undefined for a chat that can only be looked at. */
@@ -33,11 +25,11 @@ export function FailureActions({ sessionId, isOfModel, children }: FailureAction
     <div className="flex gap-2 in-[.ov-piece:not(:last-child)]:hidden">
       {children}
       {isOfModel && (
-        <Button size="xs" variant="outline" onClick={() => findModelMenu(sessionId)?.click()}>
+        <Button size="xs" variant="outline" onClick={() => modelMenus.ask(sessionId)}>
           {formatMessage(failureActionMessages.switchModels)}
         </Button>
       )}
-      <Button size="xs" variant="outline" onClick={editUnanswered}>
+      <Button size="xs" variant="outline" onClick={() => editLatestMessage(sessionId)}>
         {formatMessage(userMessageMessages.editButton)}
       </Button>
     </div>

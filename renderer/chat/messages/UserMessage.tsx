@@ -18,6 +18,7 @@ import { useSentFiles } from '../employee/useSentFiles.ts';
 import { ImagePreview } from './ImagePreview.tsx';
 import { KnowledgeLookup } from './KnowledgeLookup.tsx';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
+import { useOfferedEditor } from './messageEditors.ts';
 import { MessageFooter } from './MessageFooter.tsx';
 import { UserBubble } from './UserBubble.tsx';
 import { type EditMode, readUserMessage } from './userMessage.ts';
@@ -72,6 +73,12 @@ export const UserMessage = memo(function UserMessage({
     if (mode === 'edit' && !isChanged && !isUnanswered(messages, message.id)) return;
     onMessageUpdate(message.id, restoreHiddenSections(text.stored, edited), mode, kept);
   };
+
+  const edit = () => {
+    log('Edit interface shown');
+    setIsEditing(true);
+  };
+  useOfferedEditor(sessionId, onMessageUpdate && message.id, edit);
 
   if (isEditing) {
     return (
@@ -146,14 +153,7 @@ export const UserMessage = memo(function UserMessage({
         }
       >
         {onMessageUpdate && (
-          <EditButton
-            text={visible}
-            takesFocus={isEditing === false}
-            onClick={() => {
-              log('Edit interface shown');
-              setIsEditing(true);
-            }}
-          />
+          <EditButton text={visible} takesFocus={isEditing === false} onClick={edit} />
         )}
         {visible.trim() && (
           <CopyMessageButton text={visible} contentRef={body.trim() ? content : undefined} />
@@ -179,7 +179,6 @@ function EditButton({ text, takesFocus, onClick }: EditButtonProps) {
     <button
       ref={takesFocus ? takeFocus : null}
       type="button"
-      data-edits-message
       aria-label={formatMessage(texts.editMessageAriaLabel, { preview })}
       title={formatMessage(texts.editMessageTitle)}
       className="inline-flex min-h-6 items-center gap-1 rounded-sm hover:text-text-primary"

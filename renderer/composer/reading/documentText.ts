@@ -1,6 +1,6 @@
 import { fileExtension } from '../../agent/paths.ts';
 import { isOfficeDocument } from '../../shell/files/attachmentFiles.ts';
-import { withWorker } from './workerLife.ts';
+import { withWorker } from '../../lib/workerLife.ts';
 
 const LARGEST_DOCUMENT = 8 * 1024 * 1024;
 const LARGEST_TEXT_FILE = 384_000;

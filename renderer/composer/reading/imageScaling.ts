@@ -1,7 +1,7 @@
 import { readAsDataUrl } from '../../lib/dataUrl.ts';
 import { countPixels, MOST_PIXELS } from '../../lib/pictureSize.ts';
+import { withWorker } from '../../lib/workerLife.ts';
 import { drawVectorImage } from './vectorImages.ts';
-import { withWorker } from './workerLife.ts';
 
 export type ScalingStep = readonly [longestSidePx: number, jpegQuality: number];
 

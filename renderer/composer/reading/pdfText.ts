@@ -1,7 +1,7 @@
 import type { PDFDocumentLoadingTask } from 'pdfjs-dist';
 import { describePdfEntries } from '../../../shared/office/preview/pdfEntries.ts';
+import { withWorker } from '../../lib/workerLife.ts';
 import { describePdfFailure, openPdf } from './pdfDocument.ts';
-import { withWorker } from './workerLife.ts';
 
 const MOST_PAGES = 120;
 const LONGEST_TEXT = 96_000;

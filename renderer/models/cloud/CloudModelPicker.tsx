@@ -18,7 +18,7 @@ import {
   modelPresets,
 } from './cloudModelRows.ts';
 import { formatPriceMultiplier } from './cloudModelSettings.ts';
-import { modelTriggerClass } from '../switching/modelTrigger.ts';
+import { modelMenus, modelTriggerClass } from '../switching/modelTrigger.ts';
 import { modelDisplayName } from '../predefinedModels.ts';
 import { useCloudModelPreset } from './useCloudModelPreset.ts';
 
@@ -103,6 +103,8 @@ export function CloudModelPicker({
     onOpen?.();
     void refreshCloudModelCatalog();
   }
+
+  modelMenus.useOffer(disabled ? null : sessionId, () => handleOpenChange(true));
 
   function take(row: CloudModelRow): void {
     setOpen(false);

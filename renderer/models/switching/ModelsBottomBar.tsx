@@ -31,7 +31,7 @@ import {
   lookupModelReasoning,
   type ModelChoice,
 } from '../modelAndProvider.ts';
-import { modelTriggerClass } from './modelTrigger.ts';
+import { modelMenus, modelTriggerClass } from './modelTrigger.ts';
 import { modelDisplayName } from '../predefinedModels.ts';
 import { readRecentModels, recordRecentModel } from './recentModels.ts';
 import { setSessionModelPreset } from '../cloud/useCloudModelPreset.ts';
@@ -195,6 +195,20 @@ export function ModelsBottomBar({
     },
   });
 
+  const isCloud = provider !== null && isCloudProvider(provider) && !loading;
+  const others = recentModels.filter(
+    (entry) => entry.model !== model || entry.provider !== provider,
+  );
+  function toggleMenu(open: boolean): void {
+    setMenuOpen(open);
+    // With them come the names of the others' providers.
+    if (open && others.some((entry) => !names[entry.provider])) {
+      acpListProviderDetails().catch(() => undefined);
+    }
+  }
+  // That of the cloud's models has its own.
+  modelMenus.useOffer(isCloud || disabled ? null : sessionId, () => toggleMenu(true));
+
   const dialog = dialogOpen && (
     <Suspense>
       <SwitchModelModal
@@ -212,9 +226,9 @@ export function ModelsBottomBar({
     </Suspense>
   );
 
-  if (provider && isCloudProvider(provider) && !loading) {
+  if (isCloud) {
     return (
-      <div ref={dropdownRef} data-model-menu={sessionId} className="flex min-w-0">
+      <div ref={dropdownRef} className="flex min-w-0">
         <CloudModelPicker
           key={sessionId ?? 'new-chat'}
           sessionId={sessionId}
@@ -238,22 +252,13 @@ export function ModelsBottomBar({
     latestInference?.provider === provider && latestInference?.requestedModel === model
       ? latestInference?.resolvedModel
       : undefined;
-  const others = recentModels.filter(
-    (entry) => entry.model !== model || entry.provider !== provider,
-  );
   const nameOf = (entry: RecentModel) =>
     `${modelDisplayName(entry.model)} — ${names[entry.provider] ?? entry.provider}`;
   return (
-    <div ref={dropdownRef} data-model-menu={sessionId} className="flex min-w-0">
+    <div ref={dropdownRef} className="flex min-w-0">
       <DropdownMenu
         open={menuOpen}
-        onOpenChange={(open) => {
-          setMenuOpen(open);
-          // With them come the names of the others' providers.
-          if (open && others.some((entry) => !names[entry.provider])) {
-            acpListProviderDetails().catch(() => undefined);
-          }
-        }}
+        onOpenChange={toggleMenu}
         onOpenChangeComplete={(open) => {
           if (open || !dialogWanted.current) return;
           dialogWanted.current(true);

@@ -1,8 +1,9 @@
+import { createOffers } from '../../lib/offers.ts';
+
 /** The model in the composer's bottom bar, which opens a menu or the cloud model picker. */
 export const modelTriggerClass =
   'inline-flex h-7 max-w-64 min-w-[52px] shrink items-center gap-[5px] rounded-md px-2 text-xs text-text-secondary transition-colors duration-[120ms] ' +
   'hover:bg-background-tertiary hover:text-text-primary aria-expanded:bg-background-tertiary aria-expanded:text-text-primary disabled:pointer-events-none disabled:opacity-50';
 
-/** The button of a chat's model, where its menu opens; `data-model-menu` bears the session. */
-export const findModelMenu = (sessionId: string) =>
-  document.querySelector<HTMLButtonElement>(`[data-model-menu="${CSS.escape(sessionId)}"] button`);
+/** By session: opens the menu in which the model of a chat is chosen. */
+export const modelMenus = createOffers();

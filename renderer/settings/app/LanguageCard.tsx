@@ -49,6 +49,39 @@ const languageLabels = defineMessages({
   'zh-TW': { id: 'settings.language.zhTW', defaultMessage: 'Chinese (Traditional)' },
 });
 
+/** By these everybody finds their language, whichever the window speaks now. */
+const ownNames = {
+  en: 'English',
+  es: 'Español',
+  fr: 'Français',
+  de: 'Deutsch',
+  it: 'Italiano',
+  pt: 'Português',
+  nl: 'Nederlands',
+  id: 'Bahasa Indonesia',
+  ms: 'Bahasa Melayu',
+  vi: 'Tiếng Việt',
+  hi: 'हिन्दी',
+  ja: '日本語',
+  ko: '한국어',
+  ru: 'Русский',
+  tr: 'Türkçe',
+  'zh-CN': '简体中文',
+  'zh-TW': '繁體中文',
+};
+
+function LanguageName({ language }: { language: keyof typeof languageLabels }) {
+  const label = useIntl().formatMessage(languageLabels[language]);
+  if (language === 'system') return label;
+  const ownName = ownNames[language];
+  return (
+    <>
+      <span lang={language}>{ownName}</span>
+      {label !== ownName && <span className="text-text-tertiary">{label}</span>}
+    </>
+  );
+}
+
 export function LanguageCard() {
   const { formatMessage } = useIntl();
   const navigate = useNavigate();
@@ -94,7 +127,7 @@ export function LanguageCard() {
                     value={language}
                     indicator={<Check aria-hidden />}
                   >
-                    {formatMessage(languageLabels[language])}
+                    <LanguageName language={language} />
                   </DropdownMenuRadioItem>
                 ))}
               </DropdownMenuRadioGroup>

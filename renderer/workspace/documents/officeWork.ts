@@ -6,7 +6,7 @@ import type {
   OfficeKind,
 } from '../../../shared/office/edit/editPage.ts';
 import type { DocumentPreviewModel } from '../../../shared/office/preview/previewModel.ts';
-import { withWorker } from '../../composer/reading/workerLife.ts';
+import { withWorker } from '../../lib/workerLife.ts';
 
 interface OfficeFile {
   readonly kind: OfficeKind;
