@@ -60,8 +60,8 @@ export function DialogContent({
       <BaseDialog.Popup
         data-slot="dialog-content"
         className={classes(
-          // Centred by its margins: a translation by half an odd height would smear all its lines.
-          'ov-no-drag fixed inset-0 z-50 m-auto grid h-fit max-h-[calc(100vh-2rem)] w-full max-w-[calc(100%-2rem)] gap-4',
+          // Placed by the layout: a translation would smear the lines of a dialog of an odd height.
+          'ov-no-drag fixed inset-0 z-50 grid place-self-center max-h-[calc(100vh-2rem)] w-full max-w-[calc(100%-2rem)] gap-4',
           'overflow-y-auto rounded-2xl border bg-background-primary p-6 text-text-primary shadow-lg outline-none sm:max-w-lg',
           'transition-[opacity,scale] duration-150 ease-out motion-reduce:transition-none',
           'data-ending-style:scale-95 data-ending-style:opacity-0 data-starting-style:scale-95 data-starting-style:opacity-0',
