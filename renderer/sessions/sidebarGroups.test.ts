@@ -2,7 +2,7 @@ import '../../tests/window.ts';
 import { expect, test } from 'vitest';
 import type { SessionListItem } from '../agent/session/sessions.ts';
 import { defaultSidebarState, type SidebarState } from './sidebarState.ts';
-import { buildSidebarGroups, filterSidebarGroups } from './sidebarGroups.ts';
+import { buildSidebarGroups, filterSidebarGroups, projectOf } from './sidebarGroups.ts';
 
 const now = new Date(2026, 2, 10, 0, 30);
 const workspace = String.raw`C:\Users\ana\Documents\Orvane\Tasks\0f8fad5b-d9cb-469f-a165-70867728950e`;
@@ -106,4 +106,14 @@ test('filters keep what they name and drop groups without sessions', () => {
     ['a a1'],
     ['a a1 a2', 'b b2'],
   ]);
+});
+
+test.each([
+  ['a', '/home/ana/proj', '/home/ana/proj'],
+  ['b', workspace, '无项目'],
+  ['c', '/home/ana/.config/Orvane/agent/data/jobs/weekly-0f8fad5b', '无项目'],
+  ['moved', workspace, '周报'],
+])('session %s of %s is said to be in %s', (id, folder, place) => {
+  const groups = { groupNames: { 'custom:1': '周报' }, sessionGroups: { moved: 'custom:1' } };
+  expect(projectOf(session(id, folder), { ...defaultSidebarState, ...groups })).toBe(place);
 });

@@ -10,7 +10,12 @@ import { Input } from '../../shell/ui/Input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../shell/ui/Popover.tsx';
 import { addMenuCloseContext } from '../addMenuClose.ts';
 import { PickDivider, PickHeading, PickItem, PickList } from '../PickList.tsx';
-import { isTaskWorkspaceDir, normalizeDirPath } from '../../sessions/sidebarState.ts';
+import {
+  folderGroupId,
+  isTaskWorkspaceDir,
+  noProjectGroupId,
+  normalizeDirPath,
+} from '../../sessions/sidebarState.ts';
 import { moveSession } from './moveSession.ts';
 
 const messages = defineMessages({
@@ -82,7 +87,7 @@ export function WorkingDirSwitcher({
   const closeMenu = use(addMenuCloseContext);
   const [isOpen, setOpen] = useState(false);
   const [isChoosing, setChoosing] = useState(false);
-  const isNone = !workingDir || isTaskWorkspaceDir(workingDir);
+  const isNone = !workingDir || folderGroupId(workingDir) === noProjectGroupId;
   const openFolder = () => void desktopBridge.openDirectoryInExplorer(workingDir);
 
   async function apply(directory: string): Promise<void> {
