@@ -78,6 +78,7 @@ const ownLabels: ReadonlyMap<string, string> = new Map([
   ['target', '目标'],
   ['startTarget', '起点'],
   ['endTarget', '终点'],
+  ['fields', '填写内容'],
   ['submit', '随后按回车'],
   ['values', '选项'],
   ['paths', FILE],
@@ -143,7 +144,9 @@ const descriptions = {
   cells: z
     .array(z.strictObject({ cell: z.string(), value: cell }))
     .transform((list) =>
-      list.map(({ cell: name, value }) => (value === null ? `清空 ${name}` : `${name}：${value}`)),
+      list.map(({ cell: name, value }) =>
+        value === null ? `清空 ${name}` : `${name}：${toLine([value])}`,
+      ),
     ),
   below: z.int().transform((number) => [number === 0 ? '第 1 行上方' : `第 ${number} 行下方`]),
   rows: rows.transform((lines) => lines.map(toLine)),

@@ -16,5 +16,6 @@ export function useOfferedEditor(
 /** Opens the editor of the latest message of the user. */
 export function editLatestMessage(sessionId: string): void {
   const { messages = [] } = acpChatSessionStore.getSnapshot(sessionId) ?? {};
-  messages.findLast(({ id }) => editors.ask(keyOf(sessionId, id)));
+  // Only the user's own that are on screen have one.
+  for (const { id } of messages.toReversed()) if (editors.ask(keyOf(sessionId, id))) return;
 }
