@@ -1,5 +1,13 @@
 import { Check, ChevronDown, SlidersHorizontal } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { toBaseCloudModelId } from '../../../shared/cloudModels.ts';
 import { stepsByKey } from '../../shell/ui/arrowKeys.ts';
 import { useStore } from '../../lib/store.ts';
@@ -18,7 +26,7 @@ import {
   modelPresets,
 } from './cloudModelRows.ts';
 import { formatPriceMultiplier } from './cloudModelSettings.ts';
-import { modelMenus, modelTriggerClass } from '../switching/modelTrigger.ts';
+import { modelTriggerClass } from '../switching/modelTrigger.ts';
 import { modelDisplayName } from '../predefinedModels.ts';
 import { useCloudModelPreset } from './useCloudModelPreset.ts';
 
@@ -29,6 +37,8 @@ const HOVER_DELAY_MS = 70;
 const ROOM_FOR_VALUES = { top: 8, right: 180, bottom: 8, left: 8 };
 
 interface CloudModelPickerProps {
+  /** The button that opens it. */
+  trigger?: Ref<HTMLButtonElement>;
   /** Null for a chat whose session is still to be made; left out where there is no chat. */
   sessionId?: string | null;
   models: readonly string[];
@@ -46,6 +56,7 @@ interface CloudModelPickerProps {
 
 /** Chooses one of the maker's cloud models, or a preset for which the cloud names the best one. */
 export function CloudModelPicker({
+  trigger,
   sessionId,
   models,
   model,
@@ -103,8 +114,6 @@ export function CloudModelPicker({
     onOpen?.();
     void refreshCloudModelCatalog();
   }
-
-  modelMenus.useOffer(disabled ? null : sessionId, () => handleOpenChange(true));
 
   function take(row: CloudModelRow): void {
     setOpen(false);
@@ -171,6 +180,7 @@ export function CloudModelPicker({
   return (
     <Popover open={open} onOpenChange={handleOpenChange}>
       <PopoverTrigger
+        ref={trigger}
         className={modelTriggerClass}
         disabled={disabled}
         title={label}

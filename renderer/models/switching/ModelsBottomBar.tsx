@@ -163,6 +163,8 @@ export function ModelsBottomBar({
   const [settingsOpen, setSettingsOpen] = useState(false);
   /** Opened when the menu has closed, so that the focus comes back to its button. */
   const dialogWanted = useRef<(open: boolean) => void>(undefined);
+  const trigger = useRef<HTMLButtonElement>(null);
+  modelMenus.useOffer(sessionId, () => trigger.current?.click());
 
   const loadRecentModels = () => readRecentModels().then(setRecentModels, () => undefined);
   useEffect(() => void loadRecentModels(), []);
@@ -195,20 +197,6 @@ export function ModelsBottomBar({
     },
   });
 
-  const isCloud = provider !== null && isCloudProvider(provider) && !loading;
-  const others = recentModels.filter(
-    (entry) => entry.model !== model || entry.provider !== provider,
-  );
-  function toggleMenu(open: boolean): void {
-    setMenuOpen(open);
-    // With them come the names of the others' providers.
-    if (open && others.some((entry) => !names[entry.provider])) {
-      acpListProviderDetails().catch(() => undefined);
-    }
-  }
-  // That of the cloud's models has its own.
-  modelMenus.useOffer(isCloud || disabled ? null : sessionId, () => toggleMenu(true));
-
   const dialog = dialogOpen && (
     <Suspense>
       <SwitchModelModal
@@ -226,11 +214,12 @@ export function ModelsBottomBar({
     </Suspense>
   );
 
-  if (isCloud) {
+  if (provider && isCloudProvider(provider) && !loading) {
     return (
       <div ref={dropdownRef} className="flex min-w-0">
         <CloudModelPicker
           key={sessionId ?? 'new-chat'}
+          trigger={trigger}
           sessionId={sessionId}
           models={cloudModels}
           model={model ?? ''}
@@ -252,13 +241,22 @@ export function ModelsBottomBar({
     latestInference?.provider === provider && latestInference?.requestedModel === model
       ? latestInference?.resolvedModel
       : undefined;
+  const others = recentModels.filter(
+    (entry) => entry.model !== model || entry.provider !== provider,
+  );
   const nameOf = (entry: RecentModel) =>
     `${modelDisplayName(entry.model)} — ${names[entry.provider] ?? entry.provider}`;
   return (
     <div ref={dropdownRef} className="flex min-w-0">
       <DropdownMenu
         open={menuOpen}
-        onOpenChange={toggleMenu}
+        onOpenChange={(open) => {
+          setMenuOpen(open);
+          // With them come the names of the others' providers.
+          if (open && others.some((entry) => !names[entry.provider])) {
+            acpListProviderDetails().catch(() => undefined);
+          }
+        }}
         onOpenChangeComplete={(open) => {
           if (open || !dialogWanted.current) return;
           dialogWanted.current(true);
@@ -266,6 +264,7 @@ export function ModelsBottomBar({
         }}
       >
         <DropdownMenuTrigger
+          ref={trigger}
           className={modelTriggerClass}
           disabled={disabled}
           title={loading ? undefined : label}
