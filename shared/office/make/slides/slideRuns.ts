@@ -31,7 +31,22 @@ export function paragraphRuns(
   }));
 }
 
-const COUNT = /^(\d{1,2})(?:[.)]\s+|、\s*)(?=\D)/;
+const COUNT = /^(\d{1,2})[.)、．）](?:\s+|(?!\d|$))/;
+
+/**
+ * The slide counts on from the first number by itself, so each must follow the one before, or begin
+ * anew behind another point: "3. Oktober" may be a date, and "3. 2. 1." counts down.
+ */
+function areCounted(numbers: readonly (number | undefined)[]): boolean {
+  if (numbers.filter(Boolean).length === 1) return numbers.length === 1;
+  let last = 0;
+  return numbers.every((number, at) => {
+    if (!number) return true;
+    const isNext = at === 0 || number === last + 1 || (number === 1 && !numbers[at - 1]);
+    last = number;
+    return isNext;
+  });
+}
 
 /** A mark that the writer put before a point would stand beside the slide's own. */
 export function readBullets(lines: readonly string[]): Bullet[] {
@@ -43,14 +58,11 @@ export function readBullets(lines: readonly string[]): Bullet[] {
       isInner: index > 0 && /^(?: {2}|[\t\u3000])/.test(line),
     }));
   const outer = bullets.filter(({ isInner }) => !isInner);
-  const numbers = outer.map(({ text }) => Number(COUNT.exec(text)?.[1]));
+  const numberOf = ({ text }: Bullet) => Number(COUNT.exec(text)?.[1]);
+  if (!areCounted(outer.map(numberOf))) return bullets;
   return bullets.map((bullet) => {
-    const number = numbers[outer.indexOf(bullet)];
-    if (!number) return bullet;
-    // Without a neighbour it may be a date, as in "3. Oktober".
-    const isCounted = numbers.includes(number - 1) || numbers.includes(number + 1);
-    if (!isCounted && outer.length > 1) return bullet;
-    return { ...bullet, number, text: bullet.text.replace(COUNT, '') };
+    const number = bullet.isInner ? 0 : numberOf(bullet);
+    return number ? { ...bullet, number, text: bullet.text.replace(COUNT, '') } : bullet;
   });
 }
 
