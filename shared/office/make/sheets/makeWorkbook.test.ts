@@ -330,6 +330,23 @@ test.each([
   ],
   [['Firma', '', ''], [['Weg 5'], [], ['An:', 'Weber'], ['Pos.', 'Leistung', 'Betrag']], 5],
   [['Settings', ''], [['Currency', 'EUR']], 1],
+  [
+    ['报价单', '', ''],
+    [
+      ['客户：', '绿野酒店', '徐明'],
+      ['序号', '品名', '金额'],
+      [1, '椅', 5],
+    ],
+    3,
+  ],
+  [
+    ['RACI', '', ''],
+    [
+      ['', 'Anna', 'Ben'],
+      ['Plan', 'R', 'A'],
+    ],
+    2,
+  ],
   [['a', '', ''], [['b', 1, 2]], 1],
 ])('below %j, the headings on each page are those of the table', async (headers, rows, row) => {
   const columns = headers.map((header) => ({ header }));

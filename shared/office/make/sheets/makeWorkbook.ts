@@ -74,12 +74,22 @@ function isFigure(cell: Cell, column: SheetColumn, results: Results): boolean {
   return isNumber && !showsDate(formatOf(cell, column, results) ?? '');
 }
 
-const isBlank = (cell?: Cell) => !cell || cell.value === null || cell.value === '';
+const isEmpty = ({ kind }: Cell) => kind === 'empty';
+/** Unlike a prompt, as in "Bill to:". */
+const isHeading = ({ kind, value }: Cell) => kind === 'text' && !/[:：]\s*$/.test(value);
 
-/** The row of headings: where a title stands alone in the first one, the next that is full of texts. */
+/**
+ * The row of headings: where a title stands alone in the first one, the next that is full of them.
+ * The corner of a matrix may be empty.
+ */
 function findHeadings([first, ...others]: readonly Cell[][]): number {
-  if (first!.length < 3 || !first!.slice(1).every(isBlank)) return 0;
-  return 1 + others.findIndex((row) => row.every(({ kind }) => kind === 'text'));
+  if (first!.length < 3 || !first!.slice(1).every(isEmpty)) return 0;
+  return (
+    1 +
+    others.findIndex(
+      ([corner, ...row]) => (isEmpty(corner!) || isHeading(corner!)) && row.every(isHeading),
+    )
+  );
 }
 
 const letterhead = { align: 'left', indent: 1 } as const;
@@ -109,8 +119,10 @@ function layOutSheet({ name, columns }: SheetContent, grid: readonly Cell[][], r
   const table = grid.slice(headings);
   const byColumn = columns.map((_, at) => table.map((row) => row[at]!));
   const widths = columns.map((column, at) => {
-    // Other texts above the table run on over the empty cells beside them.
-    const labels = above.filter((row) => !isBlank(row[at + 1])).map((row) => row[at]!);
+    // Above the table, texts run on over the empty cells beside them, which numbers never do.
+    const labels = above
+      .filter((row) => row[at]!.kind !== 'text' || !isEmpty(row[at + 1] ?? row[at]!))
+      .map((row) => row[at]!);
     return columnWidth(column, [...labels, ...byColumn[at]!], results);
   });
   const alignments = byColumn.map((cells, at) => {
@@ -122,7 +134,7 @@ function layOutSheet({ name, columns }: SheetContent, grid: readonly Cell[][], r
     const format = formatOf(cell, columns[at]!, results);
     return {
       type: types[cell.kind],
-      ...(cell.value !== null && cell.value !== '' && { value: cell.value }),
+      ...(cell.value !== null && { value: cell.value }),
       ...(format && { format }),
     };
   };

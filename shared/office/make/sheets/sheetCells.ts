@@ -51,6 +51,7 @@ export function sheetCells(sheet: SheetContent, uses: ColumnUses): Cell[][] {
     );
   });
   const headings = columns.map(({ header }, at): Cell => {
+    if (!header) return { kind: 'empty', value: null };
     const isNumber = isCounted(uses.get(name.toLowerCase())![at]!.heading);
     if (!isNumber) return { kind: 'text', value: header };
     return { kind: 'number', value: Number(header), format: '0' };
