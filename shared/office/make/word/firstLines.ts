@@ -3,15 +3,13 @@
 const INTRODUCTION = /[如以]下.*：$/;
 /** The last two words of a letter stand below each other: 此致 敬礼, 顺颂 商祺. */
 const SET_PHRASE = /^(?:特此|此致|.?[祝颂](?:\n|$))/;
-/** Without any, a line is a heading, a name, an address or a date, or none in Chinese. */
-const PUNCTUATION = /[，。；！？]/;
+/** A comma alone also stands in headings, names and addresses. */
+const SENTENCE = /[。；！？]|，(?:.*：)?$/;
 
 const atEdge = [
   // 尊敬的李老师： 各位同事， 王经理，
   /^(?:(?:尊敬|亲爱|各|全体).{0,25}|.{1,4})[，：]$/,
   /^(?:敬礼|.[祺安绥])[！。]?$/,
-  // 地址：… 温馨提示：… but not 妈妈说：“…”
-  /^[^，。；！？]{1,8}：(?!["“「]|$)/,
 ];
 
 export function beginsFurtherIn(text: string): boolean {
@@ -19,5 +17,5 @@ export function beginsFurtherIn(text: string): boolean {
   // Verses and addresses have several lines, and some writers type the blanks themselves.
   if (/^\s|\n/.test(text)) return false;
   if (INTRODUCTION.test(text)) return true;
-  return PUNCTUATION.test(text) && !atEdge.some((pattern) => pattern.test(text));
+  return SENTENCE.test(text) && !atEdge.some((pattern) => pattern.test(text));
 }

@@ -21,6 +21,10 @@ const MARK = /^\[\^([^\]\s]+)\](?!\()/;
 /** Its further lines stand further in. */
 const NOTE = /^ {0,3}\[\^([^\]\s]+)\][:：][ \t]*([^\n]*(?:(?:\n {2,}|\n+(?: {4}|\t))[^\n]+)*)\n*/;
 
+/** Nothing is left below it. */
+const THEIR_HEADING =
+  /^[#*\s]*(?:注释?|脚注|尾注|(?:foot|end)?notes|fu(?:ß|ss)noten|anmerkungen)[:：*\s]*$/i;
+
 const noteMark: TokenizerExtension = {
   name: 'noteMark',
   level: 'inline',
@@ -50,17 +54,12 @@ export function takeNotes(tokens: readonly WordToken[]): { tokens: WordToken[]; 
     if (token.type === 'noteMark') named.add(token['name']);
   });
   const notes = new Map<string, Note>();
-  const isTaken = (token?: WordToken) => token?.type === 'note' && notes.get(token.name) === token;
+  const kept: WordToken[] = [];
   for (const token of tokens) {
-    if (token.type === 'note' && named.has(token.name) && !notes.has(token.name)) {
-      notes.set(token.name, token);
-    }
+    if (token.type !== 'note' || !named.has(token.name) || notes.has(token.name)) kept.push(token);
+    else notes.set(token.name, token);
   }
-  const kept = tokens.filter((token) => !isTaken(token));
-  if (!isTaken(tokens.at(-1))) return { tokens: kept, notes };
-  // A line or a heading that led to them has nothing below it any more.
-  const last = kept.findLastIndex(
-    ({ type, raw }) => !/^(?:hr|heading)$/.test(type) || raw.includes('[^'),
-  );
+  if (kept.at(-1) === tokens.at(-1)) return { tokens: kept, notes };
+  const last = kept.findLastIndex(({ type, raw }) => type !== 'hr' && !THEIR_HEADING.test(raw));
   return { tokens: kept.slice(0, last + 1), notes };
 }

@@ -71,6 +71,8 @@ test('Chinese sentences begin further in, unlike headings, addresses, names and 
   const sentences = [
     '我们走访了三地。',
     '妈妈说：“快来！”',
+    '这让我明白了：只要坚持，就能成功。',
+    '床前明月光，',
     '特此通知',
     '具体安排如下：',
     '此致\n敬礼！',
@@ -82,7 +84,8 @@ test('Chinese sentences begin further in, unlike headings, addresses, names and 
     '敬礼！',
     '商祺！',
     '一、放假时间',
-    '地址：北京市海淀区，三号楼。',
+    '二、加强值守，确保安全',
+    '地址：北京市海淀区，三号楼',
     '2026年12月30日',
     '床前明月光，\n疑是地上霜。',
     'See 北京, then go on.',
@@ -106,6 +109,7 @@ test.each([
   ['| a[^1] |\n|---|\n| b[^1] |\n\n[^1]: c', ['a', 'b', ''], [' c', ' c']],
   ['a[^2]\n\n```\n[^1]: b\n```\n\n`[^1]`\n\n[^1]: c', ['a[^2]', '[^1]: b', '[^1]', '[^1]: c'], []],
   ['a[^1]\n\n[^1]: b[^1]\n\n[^1]: c', ['a', '[^1]: c'], [' b[^1]']],
+  ['a[^1]\n\n## b\n\n[^1]: c', ['a', 'b'], [' c']],
 ])('%j has its notes below the page', async (markdown, texts, notes) => {
   const below = xmlElements(await partOf(markdown, 'word/footnotes.xml'), 'p').map(xmlText);
   expect([await paragraphsOf(markdown), below.slice(2)]).toEqual([
