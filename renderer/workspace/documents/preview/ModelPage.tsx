@@ -43,7 +43,8 @@ function TextBlock({ block }: { block: Extract<PreviewBlock, { kind: 'heading' |
       style={{
         paddingInlineStart: listIndent(block) || undefined,
         textAlign: side,
-        textIndent: isIndented ? '2em' : undefined,
+        // A label hangs before its text, and would be moved within its own box.
+        textIndent: isIndented && !label ? '2em' : undefined,
       }}
     >
       {label && (
