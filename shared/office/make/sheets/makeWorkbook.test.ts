@@ -347,6 +347,7 @@ test.each([
     ],
     2,
   ],
+  [['To do', '', ''], [['Shop'], ['Paint', 'Ben'], ['Move', 'Anna', 'soon'], ['Rest']], 1],
   [['a', '', ''], [['b', 1, 2]], 1],
 ])('below %j, the headings on each page are those of the table', async (headers, rows, row) => {
   const columns = headers.map((header) => ({ header }));

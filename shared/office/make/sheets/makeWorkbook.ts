@@ -77,28 +77,32 @@ function isFigure(cell: Cell, column: SheetColumn, results: Results): boolean {
 const isEmpty = ({ kind }: Cell) => kind === 'empty';
 /** Unlike a prompt, as in "Bill to:". */
 const isHeading = ({ kind, value }: Cell) => kind === 'text' && !/[:：]\s*$/.test(value);
+/** Other rows are a list without headings. */
+const endsLetterhead = ([first]: readonly Cell[]) => /^$|[:：]/.test(String(first!.value ?? ''));
 
-/**
- * The row of headings: where a title stands alone in the first one, the next that is full of them.
- * The corner of a matrix may be empty.
- */
+/** The row of headings: where a title stands alone in the first one, the next that is full of them. */
 function findHeadings([first, ...others]: readonly Cell[][]): number {
   if (first!.length < 3 || !first!.slice(1).every(isEmpty)) return 0;
-  return (
-    1 +
-    others.findIndex(
-      ([corner, ...row]) => (isEmpty(corner!) || isHeading(corner!)) && row.every(isHeading),
-    )
+  const found = others.findIndex(
+    ([corner, ...row], index) =>
+      row.every(isHeading) &&
+      (isEmpty(corner!) || isHeading(corner!)) &&
+      (index === 0 || endsLetterhead(others[index - 1]!)),
   );
+  return 1 + found;
 }
 
-const letterhead = { align: 'left', indent: 1 } as const;
+const letterhead = {
+  height: heightFor([1]),
+  align: 'left',
+  alignVertical: 'center',
+  indent: 1,
+} as const;
 const title = {
   fontWeight: 'bold',
   fontSize: 14,
   textColor: `#${colours.heading}`,
   height: 28,
-  alignVertical: 'center',
 } as const;
 
 function rowLook(row: readonly Cell[], index: number): CellObject {

@@ -17,7 +17,7 @@ export interface Note {
 
 export type Notes = ReadonlyMap<string, Note>;
 
-const MARK = /^\[\^([^\]\s]+)\](?!\()/;
+const MARK = /^\[\^([^[\]\s]+)\](?!\()/;
 /** Its further lines stand further in. */
 const NOTE = /^ {0,3}\[\^([^\]\s]+)\][:：][ \t]*([^\n]*(?:(?:\n {2,}|\n+(?: {4}|\t))[^\n]+)*)\n*/;
 
