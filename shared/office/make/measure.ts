@@ -59,28 +59,8 @@ function leastWidth(cells: readonly string[]): number {
   }, 0);
 }
 
-/** In em. */
-interface ColumnNeeds {
-  readonly least: number;
-  /** On which every text keeps its line. */
-  readonly most: number;
-}
-
-/** By how much more a column gets for a longer text: short ones stay whole, or long ones get low. */
-const LEANINGS = [0.5, 1];
-
-/** Uses up `total`, as far as the columns need it. */
-function shareBy(leaning: number, columns: readonly ColumnNeeds[], total: number): number[] {
-  const widthsAt = (scale: number) =>
-    columns.map(({ least, most }) => Math.max(least, Math.min(most, scale * most ** leaning)));
-  let [low, high] = [0, total];
-  while (high - low > 0.01) {
-    const middle = (low + high) / 2;
-    if (sum(widthsAt(middle)) > total) high = middle;
-    else low = middle;
-  }
-  return widthsAt(low);
-}
+/** How much more of the width a longer text gets. With less, it gets high; with more, others wrap. */
+const LEANING = 0.7;
 
 /** Shares `total` among the columns. Where they are `cramped`, words and figures break. */
 export function shareWidth(
@@ -90,19 +70,18 @@ export function shareWidth(
 ): { widths: number[]; isCramped: boolean } {
   const needs = columns.map((cells) => ({
     least: padding + BOLD * leastWidth(cells),
+    // On which every text keeps its line.
     most: padding + cells.reduce((most, cell) => Math.max(most, textWidth(cell)), 2),
   }));
-  const countRows = (widths: readonly number[]) =>
-    sum(
-      columns[0]!.map((_, row) =>
-        Math.max(...columns.map((cells, at) => countLines(cells[row]!, widths[at]! - padding))),
-      ),
-    );
-  const [even, steep] = LEANINGS.map((leaning) => shareBy(leaning, needs, total)) as [
-    number[],
-    number[],
-  ];
-  const widths = countRows(steep) < countRows(even) ? steep : even;
+  const widthsAt = (scale: number) =>
+    needs.map(({ least, most }) => Math.max(least, Math.min(most, scale * most ** LEANING)));
+  let [low, high] = [0, total];
+  while (high - low > 0.01) {
+    const middle = (low + high) / 2;
+    if (sum(widthsAt(middle)) > total) high = middle;
+    else low = middle;
+  }
+  const widths = widthsAt(low);
   const all = sum(widths);
   return { widths: widths.map((width) => (width * total) / all), isCramped: all > total };
 }
