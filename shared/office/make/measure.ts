@@ -44,16 +44,16 @@ export function countLines(text: string, lineWidth: number): number {
 /** In em. Not even a page has room for an address that is longer. */
 const LONGEST_WORD = 14;
 const SHORT_TEXT = 4;
-/** By how much wider headings and totals are than other texts. */
-const BOLD = 1.1;
+/** Of headings and totals: their letters are wider, unless they are Chinese. */
+const boldWidth = (text: string) => textWidth(text) * (WIDE.test(text) ? 1 : 1.1);
 
 /** How narrow a column may get: words and figures stay whole, and no text stands taller than wide. */
 function leastWidth(cells: readonly string[]): number {
   return cells.reduce((least, cell) => {
-    const width = textWidth(cell);
+    const width = boldWidth(cell);
     if (FIGURE.test(cell.trim())) return Math.max(least, width);
     const words = cell.match(UNBROKEN) ?? [];
-    const longest = words.reduce((most, word) => Math.max(most, textWidth(word)), 0);
+    const longest = words.reduce((most, word) => Math.max(most, boldWidth(word)), 0);
     const block = Math.max(Math.min(width, SHORT_TEXT), Math.sqrt(width));
     return Math.max(least, block, Math.min(longest, LONGEST_WORD));
   }, 0);
@@ -69,7 +69,7 @@ export function shareWidth(
   padding: number,
 ): { widths: number[]; isCramped: boolean } {
   const needs = columns.map((cells) => ({
-    least: padding + BOLD * leastWidth(cells),
+    least: padding + leastWidth(cells),
     // On which every text keeps its line.
     most: padding + cells.reduce((most, cell) => Math.max(most, textWidth(cell)), 2),
   }));
