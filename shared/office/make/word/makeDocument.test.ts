@@ -89,6 +89,7 @@ test('Chinese sentences begin further in, unlike headings, addresses, names and 
     '2026年12月30日',
     '床前明月光，\n疑是地上霜。',
     'See 北京, then go on.',
+    '会議は三月に行われます。',
     '　　已经缩进。',
   ];
   const document = await partOf([...sentences, ...others].join('\n\n'));
