@@ -142,7 +142,7 @@ export function RecipeWarningModal({
       <DialogContent
         showCloseButton={false}
         initialFocus={cancelButton}
-        className="flex max-h-[80vh] w-auto max-w-[80vw] min-w-[min(440px,80vw)] flex-col overflow-hidden sm:max-w-[80vw]"
+        className="flex max-h-[80vh] w-auto max-w-[80vw] min-w-[min(440px,80vw)] flex-col overflow-hidden sm:max-w-[50vw]"
       >
         <DialogTitle>
           {formatMessage(
