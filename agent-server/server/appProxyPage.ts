@@ -69,23 +69,36 @@ const page = `<!doctype html>
       addEventListener('message', ({ source, data, ports }) => {
         if (source === host) {
           // The answer takes a way that the app does not know.
-          if (ports[0]) ports[0].postMessage(navigator.userActivation.isActive);
+          if (ports[0]) {
+            const { isActive, hasBeenActive } = navigator.userActivation;
+            ports[0].postMessage(data.method === 'orvane/was-in-use' ? hasBeenActive : isActive);
+          } else if (data && data.method === 'orvane/print') printPage(data.params.html);
           else if (data && data.method === 'ui/notifications/sandbox-resource-ready') show(data.params);
           else if (inner) {
             inner.contentWindow.postMessage(data, '*');
             if (data && !data.method) requests.end(data.id);
           }
         } else if (inner && source === inner.contentWindow) {
-          if (data && data.method === 'orvane/print') printApp(data.params);
-          else hear(data);
+          hear(data);
         }
       });
-      function printApp({ height }) {
-        if (!navigator.userActivation.isActive) return;
-        inner.style.height = height + 'px';
-        document.body.style.overflow = 'visible';
-        print();
-        inner.style.height = document.body.style.overflow = '';
+      // An app that its script sends elsewhere has given way to an error page.
+      document.addEventListener('securitypolicyviolation', () =>
+        hear({ jsonrpc: '2.0', method: 'orvane/anew' }));
+      let paper;
+      // In a frame of its own it breaks into pages. Of its scripts only the one that prints runs.
+      function printPage(html) {
+        if (paper) paper.remove();
+        paper = document.createElement('iframe');
+        paper.sandbox = 'allow-scripts allow-modals';
+        paper.style.position = 'fixed';
+        paper.style.visibility = 'hidden';
+        const nonce = crypto.randomUUID();
+        const policy = "script-src 'nonce-" + nonce + "'";
+        paper.srcdoc = '<!doctype html>' +
+          '<meta http-equiv="Content-Security-Policy" content="' + policy + '">' +
+          '<script nonce="' + nonce + '">addEventListener("load", () => print())</' + 'script>' + html;
+        document.body.append(paper);
       }
       function passOnEscape() {
         addEventListener('keydown', (event) => setTimeout(() => {
@@ -100,8 +113,10 @@ const page = `<!doctype html>
         inner = document.createElement('iframe');
         inner.name = 'orvane-new';
         inner.sandbox = 'allow-scripts allow-forms';
-        inner.srcdoc = resource.html + '<script>(' + passOnEscape + ')()</' + 'script>';
         document.body.append(inner);
+        // Else its first script may find a window without a size.
+        inner.getBoundingClientRect();
+        inner.srcdoc = resource.html + '<script>(' + passOnEscape + ')()</' + 'script>';
       }
       host.postMessage(
         { jsonrpc: '2.0', method: 'ui/notifications/sandbox-proxy-ready', params: {} }, '*');
@@ -131,7 +146,7 @@ function contentPolicy(query: URLSearchParams): string {
     ['worker-src', 'blob:'],
     ['connect-src', `${domains(query, 'connect_domains')} data: blob:`],
     ['frame-src', domains(query, 'frame_domains') || "'none'"],
-    ['base-uri', domains(query, 'base_uri_domains') || "'none'"],
+    ['base-uri', domains(query, 'base_uri_domains') || 'about:'],
     ['form-action', "'none'"],
   ];
   return rules.map(([name, value]) => `${name} ${value.trim()}`).join('; ');

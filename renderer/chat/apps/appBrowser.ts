@@ -1,68 +1,114 @@
+/** What a page that loads itself anew finds again. */
+export interface LeftPage {
+  readonly hash?: string;
+  readonly session?: readonly [key: string, text: string][];
+}
+
 /**
- * Runs in an app's page before anything else, and must not use anything around it. What its sandbox
- * refuses is asked of the window, which does it after a click or key in the app.
+ * Runs in an app's page before anything else, and must not use anything around it. What the page's
+ * sandbox refuses is asked of the window, which does it after a click or key in the app.
  */
-export function playBrowser(): void {
+export function playBrowser({ hash }: LeftPage): void {
   const tell = (method: string, params: object) =>
     parent.postMessage({ jsonrpc: '2.0', method, params }, '*');
-  // The text of a page that loads itself again has old entries: the window shows it with the present ones.
+  // The text of a page that loads itself anew has old entries: the window shows it with the present ones.
   if (window.name !== 'orvane-new') {
     tell('orvane/anew', {});
     return window.stop();
   }
   window.name = '';
+  if (hash) location.hash = hash;
+  addEventListener('beforeunload', () =>
+    tell('orvane/leave', { hash: location.hash, session: Object.entries(sessionStorage) }),
+  );
 
-  const openLink = (url: string) =>
-    parent.postMessage({ jsonrpc: '2.0', id: url, method: 'ui/open-link', params: { url } }, '*');
-  window.open = (url = '') => {
-    openLink(String(url));
-    return null;
-  };
-  window.print = () => {
-    // About as wide as on paper.
-    const { style, scrollHeight } = document.documentElement;
-    style.width = '18cm';
-    const height = Math.max(scrollHeight, document.documentElement.scrollHeight);
-    style.width = '';
-    tell('orvane/print', { height });
-  };
-  navigator.clipboard.writeText = async (text) => {
-    const copy = (event: ClipboardEvent) => {
-      event.preventDefault();
-      event.clipboardData?.setData('text/plain', text);
-    };
-    document.addEventListener('copy', copy, { once: true });
-    document.execCommand('copy');
-  };
-
-  const grant = async () => 'granted';
-  const Notification = function show(title: string, { body = '' } = {}) {
-    tell('orvane/notify', { title, body });
-  };
-  Object.assign(window, {
-    Notification: Object.assign(Notification, { permission: 'granted', requestPermission: grant }),
-  });
-
-  async function save({ href, download: name }: HTMLAnchorElement): Promise<void> {
-    tell('orvane/save', { file: await (await fetch(href)).blob(), name });
+  async function save(url: string, name: string): Promise<void> {
+    tell('orvane/save', { file: await (await fetch(url)).blob(), name });
   }
-  // Only a link that is in the page tells the window that it was clicked.
-  HTMLAnchorElement.prototype.click = function click() {
-    const isOutside = !this.isConnected;
-    if (isOutside) document.documentElement.append(this);
-    HTMLElement.prototype.click.call(this);
-    if (isOutside) this.remove();
+  function follow(url: string, name = ''): void {
+    if (/^(?:blob|data):/i.test(url)) void save(url, name);
+    else
+      parent.postMessage({ jsonrpc: '2.0', id: url, method: 'ui/open-link', params: { url } }, '*');
+  }
+  window.open = (url = '') => {
+    follow(String(url));
+    return null;
   };
   addEventListener('click', (event) => {
     const { target, defaultPrevented } = event;
     const link = target instanceof Element ? target.closest<HTMLAnchorElement>('a[href]') : null;
-    const url = link?.getAttribute('href') ?? '';
-    if (!link || defaultPrevented || /^javascript:/i.test(url)) return;
+    // Links within the page are left to the browser.
+    if (!link || defaultPrevented || /^(?:about|javascript):/i.test(link.href)) return;
     event.preventDefault();
-    if (/^(?:blob|data):/i.test(link.href)) void save(link);
-    else if (!url || url.startsWith('#')) location.href = `about:srcdoc${url || '#'}`;
-    else openLink(link.href);
+    follow(link.href, link.download);
   });
+  window.print = () => {
+    const page = document.documentElement.cloneNode(true) as HTMLElement;
+    const fields = 'input, textarea, select, canvas';
+    const copies = page.querySelectorAll(fields);
+    // A copy has neither what was entered nor what was drawn.
+    for (const [index, field] of document.querySelectorAll(fields).entries()) {
+      const copy = copies[index]!;
+      if (field instanceof HTMLCanvasElement) {
+        const picture = new Image();
+        picture.src = field.toDataURL();
+        for (const { name, value } of field.attributes) picture.setAttribute(name, value);
+        copy.replaceWith(picture);
+      } else if (field instanceof HTMLSelectElement) {
+        copy.querySelectorAll('option')[field.selectedIndex]?.setAttribute('selected', '');
+      } else if (field instanceof HTMLTextAreaElement) copy.textContent = field.value;
+      else if (field instanceof HTMLInputElement) {
+        copy.setAttribute('value', field.value);
+        copy.toggleAttribute('checked', field.checked);
+      }
+    }
+    tell('orvane/print', { html: page.outerHTML });
+  };
+  const { click } = HTMLElement.prototype;
+  // Only a link that is in the page tells the window that it was clicked.
+  HTMLAnchorElement.prototype.click = function clickInPage() {
+    const isOutside = !this.isConnected;
+    if (isOutside) document.documentElement.append(this);
+    click.call(this);
+    if (isOutside) this.remove();
+  };
+  // As with a search: the page's own address is the only one that it may send a form to.
+  addEventListener('submit', (event) => {
+    const { target, submitter, defaultPrevented } = event;
+    const form = target as HTMLFormElement;
+    const action = form.getAttribute('action') ?? '';
+    if (defaultPrevented || !action || /^(?:#|javascript:)/i.test(action)) return;
+    event.preventDefault();
+    const url = URL.parse(action);
+    if (!url || form.method !== 'get') return;
+    for (const [name, value] of new FormData(form, submitter)) {
+      url.searchParams.append(name, String(value));
+    }
+    follow(url.href);
+  });
+
+  navigator.clipboard.writeText = async (text) => {
+    const copy = (event: ClipboardEvent) => {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      event.clipboardData?.setData('text/plain', text);
+    };
+    addEventListener('copy', copy, true);
+    const isCopied = document.execCommand('copy');
+    removeEventListener('copy', copy, true);
+    if (!isCopied) throw new DOMException('Write permission denied.', 'NotAllowedError');
+  };
+
+  function Notification(title: string, { body = '' } = {}): EventTarget {
+    tell('orvane/notify', { title, body });
+    return Object.assign(new EventTarget(), { close: () => undefined });
+  }
+  const requestPermission = async () => 'granted';
+  Object.assign(window, {
+    Notification: Object.assign(Notification, { permission: 'granted', requestPermission }),
+  });
+
+  // A frame gets the keyboard only when it asks for it.
   addEventListener('load', () =>
     (document.querySelector<HTMLElement>('[autofocus]') ?? window).focus(),
   );

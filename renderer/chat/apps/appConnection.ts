@@ -5,15 +5,15 @@ import {
   PostMessageTransport,
 } from '@modelcontextprotocol/ext-apps/app-bridge';
 import { isObject } from '../../agent/agentMeta.ts';
-import { desktopBridge } from '../../agent/bridge.ts';
 import { mcpHostCapabilities } from '../../agent/connection/acpConnection.ts';
 import { readAppStorage } from '../../agent/extensions/apps.ts';
 import type { JsonObject, ToolResultValue } from '../../agent/message.ts';
-import { download } from '../../shell/files/download.ts';
+import type { LeftPage } from './appBrowser.ts';
 import { answerAppRequests, type AppReach, type AppToolResult } from './appRequests.ts';
 import type { AppPage } from './appResource.ts';
 import { keepStorage, withStorage } from './appStorage.ts';
 import { AppUse } from './appUse.ts';
+import { appWishes } from './appWishes.ts';
 import { guardPast } from './pastMessages.ts';
 import { buildSandboxProxyUrl } from './sandboxAddress.ts';
 
@@ -46,7 +46,9 @@ export class AppConnection {
   #shownHtml: string | undefined;
   /** What the page finds in its `localStorage`; only one that the agent has made has any. */
   #stored: string | undefined;
+  /** Ends once all that the page has told is kept. */
   #kept: Promise<unknown> = Promise.resolve();
+  #left: LeftPage = {};
   /** What the page has got; undefined until it has said that it listens. */
   #told: Pick<AppSetting, 'toolInput' | 'toolResult'> | undefined;
 
@@ -138,6 +140,7 @@ export class AppConnection {
     this.#frame.contentWindow?.postMessage({ method: 'orvane/kept' }, '*');
   }
 
+  /** A page that loads itself again stops and asks for this, since its text has old entries. */
   async #showAnew(): Promise<void> {
     await this.#kept;
     this.#stored = await readAppStorage(this.#setting.resourceUri);
@@ -145,21 +148,13 @@ export class AppConnection {
     this.#tell();
   }
 
-  async #save({ file, name }: JsonObject): Promise<void> {
-    if (file instanceof Blob && (await this.#use.isRecent()))
-      download(new File([file], String(name) || 'file', { type: file.type }));
-  }
-
-  #notify({ title, body }: JsonObject): void {
-    desktopBridge.showNotification({ title: String(title), body: String(body) });
-  }
-
   async #hear(method: unknown, params: JsonObject): Promise<void> {
     if (this.#stored !== undefined) {
       if (method === 'orvane/keep') return this.#keep(params);
+      if (method === 'orvane/leave') return void (this.#left = params);
       if (method === 'orvane/anew') return this.#showAnew().catch(this.#fail);
-      if (method === 'orvane/save') return this.#save(params);
-      if (method === 'orvane/notify') return this.#notify(params);
+      const wish = appWishes.get(method);
+      if (wish) return wish(params, this.#use);
     }
     // An app leaves its place in the conversation only when the user wants it to.
     const isLeaving = method === 'ui/request-display-mode' && params['mode'] !== 'inline';
@@ -175,8 +170,9 @@ export class AppConnection {
       this.#shownHtml = page.html;
       this.#told = undefined;
       const csp = this.#csp as McpUiResourceCsp | null;
-      const html = this.#stored === undefined ? page.html : withStorage(page.html, this.#stored);
-      bridge.sendSandboxResourceReady({ html, ...(csp && { csp }) }).catch(this.#fail);
+      const { html } = page;
+      const shown = this.#stored === undefined ? html : withStorage(html, this.#stored, this.#left);
+      bridge.sendSandboxResourceReady({ html: shown, ...(csp && { csp }) }).catch(this.#fail);
     }
     if (!this.#told) return;
     bridge.setHostContext(hostContext);

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { withStorage } from './appStorage.ts';
 
 /** What pages do with their storage; each line's answer is compared with the browser's own. */
@@ -34,7 +34,11 @@ function showApp(html: string, kept: unknown[] = []) {
     frame.remove();
   });
   document.body.append(frame);
-  const said = () => vi.waitUntil(() => heard.find((message) => 'said' in message)?.said);
+  const said = async () => {
+    const find = () => heard.find((message) => 'said' in message)?.said;
+    await expect.poll(find).toBeDefined();
+    return find();
+  };
   return { heard, said, tell: (data: unknown) => frame.contentWindow?.postMessage(data, '*') };
 }
 
@@ -79,21 +83,26 @@ test('a page tells what it stores at once, and what came meanwhile when that is 
   await expect.poll(told).toEqual([first, 'all', { changes: [['a', '4999']] }]);
 });
 
-test('a page that leaves tells the rest, and instead of starting again with old entries it asks for new ones', async () => {
+test('a page that loads itself again first tells the rest, and asks for its new entries instead of starting', async () => {
   const { heard } = showApp(
     `<form></form><script>
       localStorage.count = Number(localStorage.count) + 1;
+      addEventListener('beforeunload', () => (localStorage.last = 2));
       setTimeout(() => {
-        localStorage.last = 1;
+        localStorage.first = 1;
+        sessionStorage.tab = 'all';
+        location.href = '#list';
         document.forms[0].submit();
       });
     </script>`,
     [['count', '0']],
   );
-  await expect.poll(() => heard.map(({ method }) => method)).toContain('orvane/anew');
+  await expect.poll(() => heard.at(-1)?.method).toBe('orvane/anew');
   expect(heard.map(({ params }) => params)).toEqual([
     { changes: [['count', '1']] },
-    { changes: [['last', '1']] },
+    { hash: '#list', session: [['tab', 'all']] },
+    { changes: [['first', '1']] },
+    { changes: [['last', '2']] },
     {},
   ]);
 });
@@ -114,22 +123,36 @@ test('a page that writes itself anew goes on telling what it stores', async () =
   await expect.poll(told).toEqual([{ changes: [['a', '1']] }, { changes: [['b', '2']] }]);
 });
 
-test('a page exports by a link, keeps its place after others and has a storage for the session', async () => {
-  const { heard } = showApp(
-    `<a href="#end">End</a><p id="end"><script>
-      sessionStorage.tab = 2;
+test('a page hands its window files, links, searches and its printed form, and stays', async () => {
+  const { heard, said } = showApp(
+    `<a href="#end">End</a><p id="end"><input id="who"><a id="mail" href="mailto:a@b.example">Mail</a>
+    <form action="https://a.example/s?l=zh"><input name="q" value="1 + 1"><button>Go</button></form>
+    <script>
       const link = document.createElement('a');
       link.href = URL.createObjectURL(new Blob(['a,b']));
       link.download = 'list.csv';
       link.click();
       URL.revokeObjectURL(link.href);
       document.querySelector('a').click();
-      parent.postMessage({ said: [location.hash, sessionStorage.tab] }, '*');
+      mail.click();
+      document.querySelector('button').click();
+      who.value = '"Zhang"';
+      print();
+      new Notification('Done').close();
+      setTimeout(() => parent.postMessage({ said: location.hash }, '*'), 100);
     </script>`,
   );
-  await expect.poll(() => heard).toHaveLength(2);
-  const { params } = heard.find(({ method }) => method === 'orvane/save') ?? {};
-  const { file, name } = params as { file: Blob; name: string };
+  expect(await said()).toBe('#end');
+  const sent = Object.fromEntries(heard.map(({ method, params }) => [method, params]));
+  const links = heard.filter(({ method }) => method === 'ui/open-link');
+  expect(links.map(({ params }) => params)).toEqual([
+    { url: 'mailto:a@b.example' },
+    { url: 'https://a.example/s?l=zh&q=1+%2B+1' },
+  ]);
+  const { file, name } = sent['orvane/save'] as { file: Blob; name: string };
   expect([name, await file.text()]).toEqual(['list.csv', 'a,b']);
-  expect(heard).toContainEqual({ said: ['#end', '2'] });
+  expect(sent['orvane/print']).toMatchObject({
+    html: expect.stringContaining('<input id="who" value="&quot;Zhang&quot;">'),
+  });
+  expect(sent['orvane/notify']).toEqual({ title: 'Done', body: '' });
 });

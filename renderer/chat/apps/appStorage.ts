@@ -1,15 +1,15 @@
 import { changeAppStorage } from '../../agent/extensions/apps.ts';
 import { showErrorToast, toast } from '../../shell/toasts/toasts.ts';
-import { playBrowser } from './appBrowser.ts';
+import { type LeftPage, playBrowser } from './appBrowser.ts';
 
 const RETRY_MS = 1_000;
 
 /**
  * Runs in an app's page, whose frame without an origin has no storage, and must not use anything
- * around it. Each change of what is `kept` is told to the window; while one is being kept, the next
- * ones wait together.
+ * around it. Each change of the `localStorage` is told to the window; while one is being kept, the
+ * next ones wait together.
  */
-function playStorage(name: string, kept?: [key: string, text: string][]): void {
+function playStorage(name: 'localStorage' | 'sessionStorage', kept: [string, string][]): void {
   // As in browsers; counted in characters.
   const limit = 5 * 1024 * 1024;
   const texts = new Map(kept);
@@ -19,7 +19,7 @@ function playStorage(name: string, kept?: [key: string, text: string][]): void {
   let isKeeping = false;
 
   function tell(): void {
-    // `document.write` takes them away.
+    // Again, since `document.write` takes them away.
     addEventListener('message', hear);
     addEventListener('beforeunload', leave);
     if (changes.size === 0 || isKeeping) return;
@@ -28,16 +28,21 @@ function playStorage(name: string, kept?: [key: string, text: string][]): void {
     changes.clear();
     parent.postMessage({ jsonrpc: '2.0', method: 'orvane/keep', params }, '*');
   }
-  function hear(event: MessageEvent<{ method?: unknown } | null>): void {
-    if (event.data?.method !== 'orvane/kept') return;
-    event.stopImmediatePropagation();
-    leave();
-  }
-  function leave(): void {
+  function goOn(): void {
     isKeeping = false;
     tell();
   }
-  if (kept) tell();
+  function hear(event: MessageEvent<{ method?: unknown } | null>): void {
+    if (event.data?.method !== 'orvane/kept') return;
+    event.stopImmediatePropagation();
+    goOn();
+  }
+  function leave(): void {
+    goOn();
+    // The page may still store something in a listener of its own.
+    isKeeping = false;
+  }
+  if (name === 'localStorage') tell();
 
   function change(key: string, text: string | null): void {
     const old = texts.get(key) ?? null;
@@ -51,7 +56,7 @@ function playStorage(name: string, kept?: [key: string, text: string][]): void {
     size += added;
     if (text === null) texts.delete(key);
     else texts.set(key, text);
-    if (!kept) return;
+    if (name === 'sessionStorage') return;
     changes.set(key, text);
     queueMicrotask(tell);
   }
@@ -89,15 +94,20 @@ function playStorage(name: string, kept?: [key: string, text: string][]): void {
 
 const START = /^(?:\s|<!--[^]*?-->)*(?:<!doctype[^>]*>)?/i;
 
-/** The page of an app with what it has stored (as JSON), there before its first script runs. */
-export function withStorage(html: string, kept: string): string {
-  const data = kept.replaceAll('<', String.raw`\u003c`);
-  const script = `<script>
-    (${playBrowser.toString()})();
-    for (const of of [['sessionStorage'], ['localStorage', ${data}]])
-      (${playStorage.toString()})(...of);
+/**
+ * The page of an app with what a browser would give it, there before its first script runs: what it
+ * has stored (as JSON), and what it had when it loaded itself anew.
+ */
+export function withStorage(html: string, kept: string, left: LeftPage = {}): string {
+  const asData = (json: string) => json.replaceAll('<', String.raw`\u003c`);
+  const { session = [] } = left;
+  // Else links to places in the page would lead to the address of the page around it.
+  const start = `<base href="about:srcdoc"><script>
+    (${playBrowser.toString()})(${asData(JSON.stringify(left))});
+    (${playStorage.toString()})('sessionStorage', ${asData(JSON.stringify(session))});
+    (${playStorage.toString()})('localStorage', ${asData(kept)});
   </script>`;
-  return html.replace(START, (start) => start + script);
+  return html.replace(START, (before) => before + start);
 }
 
 /** Until the agent has it; the user reads `notKeptText` as long as that fails. */

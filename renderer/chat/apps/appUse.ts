@@ -38,12 +38,22 @@ export class AppUse {
     return isRecent;
   }
 
-  async #ask(): Promise<boolean> {
+  /** Whether the user has clicked or typed in the app since it opened. */
+  hasBegun(): Promise<boolean> {
+    return this.#ask('orvane/was-in-use');
+  }
+
+  /** Tells the page between the app and this window something. */
+  tell(message: object, ...ports: MessagePort[]): void {
+    this.#frame.contentWindow?.postMessage(message, '*', ports);
+  }
+
+  async #ask(method = 'orvane/is-in-use'): Promise<boolean> {
     const { port1, port2 } = new MessageChannel();
     const { promise, resolve } = Promise.withResolvers<unknown>();
     port1.addEventListener('message', ({ data }) => resolve(data));
     port1.start();
-    this.#frame.contentWindow?.postMessage({ method: 'orvane/is-in-use' }, '*', [port2]);
+    this.tell({ method }, port2);
     const answer = await Promise.race([promise, pause(ANSWER_LIMIT_MS)]);
     port1.close();
     return answer === true;
@@ -56,8 +66,9 @@ export class AppUse {
     let grabs = 0;
     const check = async ({ target }: FocusEvent) => {
       await pause(0);
-      const { activeElement } = document;
-      if (activeElement !== this.#frame || activeElement === target || lastKey === 'Tab') return;
+      // What the frame has just lost itself it takes from nobody.
+      const isTaken = document.activeElement === this.#frame && target !== this.#frame;
+      if (!isTaken || lastKey === 'Tab') return;
       const isClicked = this.#frame.matches(':hover') && (await this.#ask());
       this.#grabbedAt = isClicked ? -Infinity : performance.now();
       if (isClicked) return;
