@@ -129,12 +129,15 @@ export interface CreateChatWindowRequest {
   recipeId?: string | undefined;
 }
 
-/** An app of the agent that gets a window of its own. */
-export interface LaunchAppRequest {
-  name: string;
-  uri: string;
+interface AppSize {
   width?: number | null | undefined;
   height?: number | null | undefined;
+}
+
+/** An app of the agent that gets a window of its own. */
+export interface LaunchAppRequest extends AppSize {
+  name: string;
+  uri: string;
   resizable?: boolean | null | undefined;
   /** The first one serves the app. */
   mcpServers?: string[] | undefined;
@@ -180,7 +183,7 @@ export const operations = {
   /** Asks the user where something is unsaved. Whoever gets true loads the page anew. */
   mayDiscardEdits: ask<() => boolean>('may-discard-edits', 'chat window'),
   launchApp: ask<(app: LaunchAppRequest) => void>('launch-app', 'any window'),
-  refreshApp: ask<(app: { name: string }) => void>('refresh-app', 'any window'),
+  refreshApp: ask<(app: AppSize & { name: string }) => void>('refresh-app', 'any window'),
   closeApp: ask<(name: string) => void>('close-app', 'any window'),
   openExternal: ask<(url: string) => LinkOpenResult>('open-external', 'any window'),
   chatMenu: ask<(keys: ChatMenuKey[], x: number, y: number) => ChatMenuKey | null>(

@@ -12,6 +12,8 @@ import { rendererConfigBase } from './rendererConfigBase.ts';
  * its start over what was entered in the first.
  */
 const appWindows = new Map<string, BrowserWindow>();
+/** What each app asks for; the user may have given its window another size. */
+const askedSizes = new WeakMap<BrowserWindow, string>();
 
 /** A chat app that agents still list although nothing serves it any more. */
 function isRetiredChatApp(app: LaunchAppRequest): boolean {
@@ -34,6 +36,9 @@ function appWindowTitle(name: string): string {
     .map((word) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase())
     .join(' ');
 }
+
+const sizeOf = ({ width, height }: Pick<LaunchAppRequest, 'width' | 'height'>) =>
+  [width ?? 800, height ?? 600] as const;
 
 async function workingDirectoryOf(window: BrowserWindow): Promise<string> {
   try {
@@ -70,18 +75,22 @@ export async function launchApp(
       if (open.webContents.isCrashed()) open.reload();
       return bringForward(open);
     }
+    const size = sizeOf(app);
     const window = createBridgeWindow(
       { ...rendererConfigBase(), NIMBREL_WORKING_DIR: workingDir },
       {
         title: appWindowTitle(app.name),
         autoHideMenuBar: process.platform === 'linux',
         useContentSize: true,
-        width: app.width ?? 800,
-        height: app.height ?? 600,
+        width: size[0],
+        height: size[1],
         resizable: app.resizable ?? true,
+        // A timer in a window behind others would come minutes late.
+        webPreferences: { backgroundThrottling: false },
       },
     );
     const { id } = window;
+    askedSizes.set(window, size.join());
     backendLeases.attachWindow(id, lease);
     appWindows.set(app.name, window);
     releaseWithWindow(window, () => {
@@ -115,10 +124,13 @@ export function bringForward(window: BrowserWindow): void {
   window.focus();
 }
 
-export function refreshApp(name: string): void {
+export function refreshApp(app: Parameters<typeof sizeOf>[0] & { name: string }): void {
   try {
-    const window = findAppWindow(name, 'refresh');
+    const window = findAppWindow(app.name, 'refresh');
     if (!window) return;
+    const size = sizeOf(app);
+    if (askedSizes.get(window) !== size.join()) window.setContentSize(...size);
+    askedSizes.set(window, size.join());
     bringForward(window);
     window.webContents.reload();
   } catch (error) {

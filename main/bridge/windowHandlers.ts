@@ -124,7 +124,7 @@ export const windowHandlers = {
   isAnyWindowFocused: () => BrowserWindow.getFocusedWindow() !== null,
   mayDiscardEdits: ({ window }) => discardEditsOf(window),
   launchApp: ({ window }, app) => launchApp(app, window),
-  refreshApp: (_caller, { name }) => refreshApp(name),
+  refreshApp: (_caller, app) => refreshApp(app),
   closeApp: (_caller, name) => closeApp(name),
   openExternal: ({ window }, url) => openExternalUrl(url, window, effectiveLocale()),
   chatMenu: ({ window }, keys, x, y) => showChatMenu(window, keys, x, y),

@@ -34,7 +34,9 @@ const answer = (name: string, window = page) =>
   window.getByRole('region', { name: '访问审核' }).getByRole('button', { name }).first().click();
 
 async function runTool(name: string, input: object = {}): Promise<void> {
-  await send(page, `演示指令：工具 ${name} ${JSON.stringify(input)}`);
+  // The demo model overlooks what stands between two tags.
+  const json = JSON.stringify(input).replaceAll('</', String.raw`<\/`);
+  await send(page, `演示指令：工具 ${name} ${json}`);
   await answer('允许执行');
 }
 
@@ -173,20 +175,21 @@ function countSessions(): unknown {
 }
 
 test('a stored app opens in its own window, follows a change and takes its session along', async () => {
-  const html = (title: string) => `<!doctype html><body>${title}`;
+  const html = (title: string) =>
+    `<!doctype html><body>${title} <script>document.body.append(innerWidth)</script>`;
   const window = await application.nextWindow(() =>
     runTool('apps__create_app', { name: 'tea-timer', description: '泡茶', html: html('三分钟') }),
   );
-  await expect(appIn(window).locator('body')).toContainText('三分钟');
+  await expect(appIn(window).locator('body')).toContainText('三分钟 800');
   await expect(window).toHaveTitle('Tea Timer');
   await expect.poll(countSessions).toBe(2);
   expect(application.output()).not.toContain('not authorized');
 
   // A frame that goes while a check reads it ends the check.
   const reloaded = window.waitForEvent('domcontentloaded');
-  await runTool('apps__update_app', { name: 'tea-timer', html: html('五分钟') });
+  await runTool('apps__update_app', { name: 'tea-timer', html: html('五分钟'), width: 900 });
   await reloaded;
-  await expect(appIn(window).locator('body')).toContainText('五分钟');
+  await expect(appIn(window).locator('body')).toContainText('五分钟 900');
 
   // Its page is there before its session, so it asks until it gets an answer.
   const listed = inApp(
@@ -207,7 +210,8 @@ test('a stored app opens in its own window, follows a change and takes its sessi
 
 test('an app keeps what was entered until it is deleted, and leaves no chat in the list', async () => {
   const name = 'notes';
-  const html = '<!doctype html><body>第一版';
+  const html = `<!doctype html><body>第一版<form><button>保存</button></form>
+    <script>document.body.append(localStorage.note ?? '')</script>`;
   const create = () => runTool('apps__create_app', { name, description: '记事', html });
   const launch = () =>
     page.evaluate((app) => globalThis.window.desktopBridge.launchApp(app), {
@@ -219,6 +223,9 @@ test('an app keeps what was entered until it is deleted, and leaves no chat in t
 
   const first = await application.nextWindow(create);
   await inApp(`localStorage.note = '买牛奶</script>'`, first);
+  // Sends the form, by which the page loads itself again.
+  await appIn(first).getByRole('button').click();
+  await expect(appIn(first).locator('body')).toContainText('买牛奶');
   await launch();
   expect(application.windows()).toHaveLength(2);
   const reloaded = first.waitForEvent('domcontentloaded');
