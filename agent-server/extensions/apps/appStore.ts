@@ -37,15 +37,21 @@ export async function loadApps(): Promise<StoredApp[]> {
   return apps.flatMap((app) => app ?? []);
 }
 
-/** No other agent server changes an app meanwhile. */
-async function changeAlone<Result>(change: () => Promise<Result>): Promise<Result> {
-  await mkdir(folder(), { recursive: true, mode: 0o700 });
-  const unlock = await lock(`${folder()}.lock`);
-  try {
-    return await change();
-  } finally {
-    unlock();
-  }
+let lastChange: Promise<unknown> = Promise.resolve();
+
+/** In the order in which they were asked for; no other agent server changes an app meanwhile. */
+function changeAlone<Result>(change: () => Promise<Result>): Promise<Result> {
+  const changed = lastChange.then(async () => {
+    await mkdir(folder(), { recursive: true, mode: 0o700 });
+    const unlock = await lock(`${folder()}.lock`);
+    try {
+      return await change();
+    } finally {
+      unlock();
+    }
+  });
+  lastChange = changed.catch(() => undefined);
+  return changed;
 }
 
 /** Stores what `make` answers. */

@@ -135,8 +135,10 @@ export class AppConnection {
   /** The page tells what has changed since once this is kept. */
   async #keep({ changes }: JsonObject): Promise<void> {
     const { resourceUri, notKeptText } = this.#setting;
-    this.#kept = this.#kept.then(() => keepStorage(resourceUri, changes, notKeptText));
-    await this.#kept;
+    // At once, for a page that leaves does not wait for the one before, and this window may go too.
+    const kept = keepStorage(resourceUri, changes, notKeptText);
+    this.#kept = Promise.all([this.#kept, kept]);
+    await kept;
     this.#frame.contentWindow?.postMessage({ method: 'orvane/kept' }, '*');
   }
 
