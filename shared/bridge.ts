@@ -129,7 +129,7 @@ export interface CreateChatWindowRequest {
   recipeId?: string | undefined;
 }
 
-interface AppSize {
+export interface AppSize {
   width?: number | null | undefined;
   height?: number | null | undefined;
 }

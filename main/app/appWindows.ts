@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import type { BrowserWindow } from 'electron';
-import type { LaunchAppRequest } from '../../shared/bridge.ts';
+import type { AppSize, LaunchAppRequest } from '../../shared/bridge.ts';
 import { backendLeases } from '../agent-host/leases.ts';
 import { releaseWithWindow } from '../lib/windowResources.ts';
 import { createBridgeWindow } from './bridgeWindow.ts';
@@ -37,8 +37,7 @@ function appWindowTitle(name: string): string {
     .join(' ');
 }
 
-const sizeOf = ({ width, height }: Pick<LaunchAppRequest, 'width' | 'height'>) =>
-  [width ?? 800, height ?? 600] as const;
+const sizeOf = ({ width, height }: AppSize) => [width ?? 800, height ?? 600] as const;
 
 async function workingDirectoryOf(window: BrowserWindow): Promise<string> {
   try {
@@ -75,22 +74,22 @@ export async function launchApp(
       if (open.webContents.isCrashed()) open.reload();
       return bringForward(open);
     }
-    const size = sizeOf(app);
+    const [width, height] = sizeOf(app);
     const window = createBridgeWindow(
       { ...rendererConfigBase(), NIMBREL_WORKING_DIR: workingDir },
       {
         title: appWindowTitle(app.name),
         autoHideMenuBar: process.platform === 'linux',
         useContentSize: true,
-        width: size[0],
-        height: size[1],
+        width,
+        height,
         resizable: app.resizable ?? true,
         // A timer in a window behind others would come minutes late.
         webPreferences: { backgroundThrottling: false },
       },
     );
     const { id } = window;
-    askedSizes.set(window, size.join());
+    askedSizes.set(window, String([width, height]));
     backendLeases.attachWindow(id, lease);
     appWindows.set(app.name, window);
     releaseWithWindow(window, () => {
@@ -124,13 +123,13 @@ export function bringForward(window: BrowserWindow): void {
   window.focus();
 }
 
-export function refreshApp(app: Parameters<typeof sizeOf>[0] & { name: string }): void {
+export function refreshApp(app: AppSize & { name: string }): void {
   try {
     const window = findAppWindow(app.name, 'refresh');
     if (!window) return;
     const size = sizeOf(app);
-    if (askedSizes.get(window) !== size.join()) window.setContentSize(...size);
-    askedSizes.set(window, size.join());
+    if (askedSizes.get(window) !== String(size)) window.setContentSize(...size);
+    askedSizes.set(window, String(size));
     bringForward(window);
     window.webContents.reload();
   } catch (error) {

@@ -11,7 +11,8 @@ export interface LeftPage {
 export function playBrowser({ hash }: LeftPage): void {
   const tell = (method: string, params: object) =>
     parent.postMessage({ jsonrpc: '2.0', method, params }, '*');
-  // The text of a page that loads itself anew has old entries: the window shows it with the present ones.
+  // The proxy page names each frame that it makes. One that loads itself again still has the entries
+  // of its start: the window shows it with the present ones.
   if (window.name !== 'orvane-new') {
     tell('orvane/anew', {});
     return window.stop();
@@ -42,37 +43,14 @@ export function playBrowser({ hash }: LeftPage): void {
     event.preventDefault();
     follow(link.href, link.download);
   });
-  window.print = () => {
-    const page = document.documentElement.cloneNode(true) as HTMLElement;
-    const fields = 'input, textarea, select, canvas';
-    const copies = page.querySelectorAll(fields);
-    // A copy has neither what was entered nor what was drawn.
-    for (const [index, field] of document.querySelectorAll(fields).entries()) {
-      const copy = copies[index]!;
-      if (field instanceof HTMLCanvasElement) {
-        const picture = new Image();
-        picture.src = field.toDataURL();
-        for (const { name, value } of field.attributes) picture.setAttribute(name, value);
-        copy.replaceWith(picture);
-      } else if (field instanceof HTMLSelectElement) {
-        copy.querySelectorAll('option')[field.selectedIndex]?.setAttribute('selected', '');
-      } else if (field instanceof HTMLTextAreaElement) copy.textContent = field.value;
-      else if (field instanceof HTMLInputElement) {
-        copy.setAttribute('value', field.value);
-        copy.toggleAttribute('checked', field.checked);
-      }
-    }
-    tell('orvane/print', { html: page.outerHTML });
-  };
-  const { click } = HTMLElement.prototype;
   // Only a link that is in the page tells the window that it was clicked.
   HTMLAnchorElement.prototype.click = function clickInPage() {
     const isOutside = !this.isConnected;
     if (isOutside) document.documentElement.append(this);
-    click.call(this);
+    HTMLElement.prototype.click.call(this);
     if (isOutside) this.remove();
   };
-  // As with a search: the page's own address is the only one that it may send a form to.
+  // A search on a website is a link to its results.
   addEventListener('submit', (event) => {
     const { target, submitter, defaultPrevented } = event;
     const form = target as HTMLFormElement;
@@ -82,10 +60,33 @@ export function playBrowser({ hash }: LeftPage): void {
     const url = URL.parse(action);
     if (!url || form.method !== 'get') return;
     for (const [name, value] of new FormData(form, submitter)) {
-      url.searchParams.append(name, String(value));
+      if (typeof value === 'string') url.searchParams.append(name, value);
     }
     follow(url.href);
   });
+
+  window.print = () => {
+    const page = document.documentElement.cloneNode(true) as HTMLElement;
+    const fields = 'input, textarea, option, canvas';
+    const copies = page.querySelectorAll(fields);
+    // A copy has neither what was entered nor what was drawn.
+    for (const [index, field] of document.querySelectorAll(fields).entries()) {
+      const copy = copies[index]!;
+      if (field instanceof HTMLCanvasElement) {
+        const picture = new Image();
+        picture.src = field.toDataURL();
+        for (const { name, value } of field.attributes) picture.setAttribute(name, value);
+        copy.replaceWith(picture);
+      } else if (field instanceof HTMLOptionElement) {
+        copy.toggleAttribute('selected', field.selected);
+      } else if (field instanceof HTMLTextAreaElement) copy.textContent = field.value;
+      else if (field instanceof HTMLInputElement) {
+        copy.setAttribute('value', field.value);
+        copy.toggleAttribute('checked', field.checked);
+      }
+    }
+    tell('orvane/print', { html: page.outerHTML });
+  };
 
   navigator.clipboard.writeText = async (text) => {
     const copy = (event: ClipboardEvent) => {

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import type { LeftPage } from './appBrowser.ts';
 import { withStorage } from './appStorage.ts';
 
 /** What pages do with their storage; each line's answer is compared with the browser's own. */
@@ -19,11 +20,11 @@ const uses = [
 const script = `[${uses.map((use) => `() => (${use})`).join()}].map((use) => JSON.stringify(use()))`;
 
 /** Shows the page as those of apps are shown, and hears it. */
-function showApp(html: string, kept: unknown[] = []) {
+function showApp(html: string, kept: unknown[] = [], left?: LeftPage) {
   const frame = document.createElement('iframe');
   frame.name = 'orvane-new';
   frame.sandbox = 'allow-scripts allow-forms';
-  frame.srcdoc = withStorage(html, JSON.stringify(kept));
+  frame.srcdoc = withStorage(html, JSON.stringify(kept), left);
   const heard: { said?: unknown; method?: unknown; params?: unknown }[] = [];
   const hear = ({ source, data }: MessageEvent) => {
     if (source === frame.contentWindow) heard.push(data);
@@ -50,14 +51,18 @@ test('the storage of an app answers like that of a browser', async () => {
   expect(await said()).toEqual(expected);
 });
 
-test('a page finds what is kept at its first script, and keeps its type', async () => {
+test('a page finds what is kept and what it had left at its first script, and keeps its type', async () => {
   // Packed data has halves of characters.
   const text = '<!--<script>\u2029\ud800\0</script>';
   const html = `<!-- made --> <!DOCTYPE html><html><head>
     <script>const read = localStorage.getItem('__proto__')</script>
-    <script>parent.postMessage({ said: [read, document.compatMode] }, '*')</script>`;
-  const { said } = showApp(html, [['__proto__', text]]);
-  expect(await said()).toEqual([text, 'CSS1Compat']);
+    <script>
+      const said = [read, location.hash, sessionStorage.tab, document.compatMode];
+      parent.postMessage({ said }, '*');
+    </script>`;
+  const left: LeftPage = { hash: '#list', session: [['tab', text]] };
+  const { said } = showApp(html, [['__proto__', text]], left);
+  expect(await said()).toEqual([text, '#list', text, 'CSS1Compat']);
 });
 
 test('a page tells what it stores at once, and what came meanwhile when that is kept', async () => {
@@ -125,7 +130,8 @@ test('a page that writes itself anew goes on telling what it stores', async () =
 
 test('a page hands its window files, links, searches and its printed form, and stays', async () => {
   const { heard, said } = showApp(
-    `<a href="#end">End</a><p id="end"><input id="who"><a id="mail" href="mailto:a@b.example">Mail</a>
+    `<a href="#end">End</a><p id="end"><input id="who">
+    <select><option>Cash<option selected>Card</select><a id="mail" href="mailto:a@b.example">Mail</a>
     <form action="https://a.example/s?l=zh"><input name="q" value="1 + 1"><button>Go</button></form>
     <script>
       const link = document.createElement('a');
@@ -137,6 +143,7 @@ test('a page hands its window files, links, searches and its printed form, and s
       mail.click();
       document.querySelector('button').click();
       who.value = '"Zhang"';
+      document.querySelector('select').value = 'Cash';
       print();
       new Notification('Done').close();
       setTimeout(() => parent.postMessage({ said: location.hash }, '*'), 100);
@@ -152,7 +159,9 @@ test('a page hands its window files, links, searches and its printed form, and s
   const { file, name } = sent['orvane/save'] as { file: Blob; name: string };
   expect([name, await file.text()]).toEqual(['list.csv', 'a,b']);
   expect(sent['orvane/print']).toMatchObject({
-    html: expect.stringContaining('<input id="who" value="&quot;Zhang&quot;">'),
+    html: expect.stringMatching(
+      /value="&quot;Zhang&quot;"[^]+<option selected="">Cash<.+<option>Card/,
+    ),
   });
   expect(sent['orvane/notify']).toEqual({ title: 'Done', body: '' });
 });

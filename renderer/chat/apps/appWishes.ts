@@ -10,7 +10,7 @@ const MOST_NOTICES = 10;
 const notices: JsonObject[] = [];
 
 async function notify(notice: JsonObject, use: AppUse): Promise<void> {
-  if (notices.length === MOST_NOTICES || !(await use.hasBegun())) return;
+  if (!(await use.hasBegun()) || notices.length === MOST_NOTICES) return;
   if (notices.push(notice) > 1) return;
   for (; notices[0]; notices.shift()) {
     const { title, body } = notices[0];

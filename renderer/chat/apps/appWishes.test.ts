@@ -1,0 +1,24 @@
+import { bridge } from '../../../tests/window.ts';
+import { expect, test, vi } from 'vitest';
+import type { AppUse } from './appUse.ts';
+import { appWishes } from './appWishes.ts';
+
+test('an app notifies once it was used, and each of its notifications is seen', async () => {
+  vi.useFakeTimers();
+  const seen: string[] = [];
+  bridge.showNotification = ({ title }) => void seen.push(title);
+  let hasBegun = false;
+  const use = { hasBegun: async () => hasBegun } as AppUse;
+  const notify = (title: string) => appWishes.get('orvane/notify')?.({ title, body: '' }, use);
+  await notify('unasked');
+  hasBegun = true;
+  for (let count = 1; count <= 20; count += 1) void notify(`Tea ${count}`);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(seen).toEqual(['Tea 1']);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(seen).toHaveLength(10);
+  void notify('Later');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(seen.at(-1)).toBe('Later');
+  vi.useRealTimers();
+});
