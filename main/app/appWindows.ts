@@ -84,7 +84,7 @@ export async function launchApp(
         width,
         height,
         resizable: app.resizable ?? true,
-        // A timer in a window behind others would come minutes late.
+        // Else a timer goes on only once a minute while the window is hidden.
         webPreferences: { backgroundThrottling: false },
       },
     );

@@ -49,11 +49,12 @@ test('what an app stores is kept until the app is deleted, and for no other app'
   await call('create_app', { ...clock, name: 'other' });
   const storage = (action: string, name: string, ...changes: [string, string | null][]) =>
     ask(`storage/${action}`, { uri: `ui://apps/${encodeURIComponent(name)}`, changes });
+  // A page that leaves does not wait for an answer.
   await Promise.all([
-    storage('change', '时钟', ['a', '1'], ['b', '1']),
-    storage('change', '时钟', ['__proto__', '\ud800']),
+    storage('change', '时钟', ['a', '1'], ['b', '0']),
+    storage('change', '时钟', ['__proto__', '\ud800'], ['b', '1']),
+    storage('change', '时钟', ['a', null], ['b', '2']),
   ]);
-  await storage('change', '时钟', ['a', null], ['b', '2']);
   await call('update_app', { name: '时钟', html: `${html}<p>` });
   const { data } = (await storage('read', '时钟')) as { data: string };
   expect(new Map(JSON.parse(data))).toEqual(

@@ -24,6 +24,7 @@ export function McpAppFrame({ title, height, ...setting }: McpAppFrameProps) {
     <iframe
       ref={frame}
       title={title}
+      // Its page prints; the app within may open no dialogs.
       // oxlint-disable-next-line react/iframe-missing-sandbox -- it is not this page's origin that it keeps
       sandbox="allow-scripts allow-same-origin allow-forms allow-modals"
       className="block size-full min-h-full"
