@@ -11,9 +11,8 @@ const jobs = {
   createPresentation: async () => (await create()).createPresentation,
   readText: async () => (await import('../extensions/office/jobs/readText.ts')).readText,
   replaceText: async () => (await import('../extensions/office/jobs/replaceText.ts')).replaceText,
-  setCells: async () => (await import('../extensions/office/jobs/setCells.ts')).setCells,
-  insertRows: async () => (await import('../extensions/office/jobs/setCells.ts')).insertRows,
-  removeRows: async () => (await import('../extensions/office/jobs/setCells.ts')).removeRows,
+  changeWorkbookFile: async () =>
+    (await import('../extensions/office/jobs/changeWorkbookFile.ts')).changeWorkbookFile,
   arrangePdf: async () => (await import('../extensions/office/jobs/arrangePdf.ts')).arrangePdf,
   scalePicture: async () => (await import('../pictures/scalePicture.ts')).scalePicture,
   repairDatabase: async () => (await import('../sessions/repairDatabase.ts')).repairDatabase,

@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import type { ToolSource } from '../../contracts.ts';
+import type { WorkbookChange } from '../../../shared/office/edit/changeWorkbook.ts';
+import type { ToolCallContext, ToolSource } from '../../contracts.ts';
 import { noteKnown } from '../developer/knownFiles.ts';
 import { inspectPath, resolvePath } from '../developer/places.ts';
 import { readBytes } from '../developer/readBytes.ts';
@@ -67,6 +68,19 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
       }),
   });
 
+  const changeSheet = (
+    path: string,
+    sheet: string | undefined,
+    change: WorkbookChange,
+    context: ToolCallContext,
+  ) =>
+    changeOfficeFile(
+      path,
+      context,
+      (bytes) => runJob('changeWorkbookFile', [bytes, sheet, change], limitSeconds, context.signal),
+      true,
+    );
+
   const setCells = ownTool({
     name: 'set_cells',
     description:
@@ -89,13 +103,7 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     }),
     readOnly: false,
     inspect,
-    run: ({ path, sheet, cells }, context) =>
-      changeOfficeFile(
-        path,
-        context,
-        (bytes) => runJob('setCells', [bytes, sheet, cells], limitSeconds, context.signal),
-        true,
-      ),
+    run: ({ path, sheet, cells }, context) => changeSheet(path, sheet, { cells }, context),
   });
 
   const insertRows = ownTool({
@@ -114,12 +122,7 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     readOnly: false,
     inspect,
     run: ({ path, sheet, below, rows }, context) =>
-      changeOfficeFile(
-        path,
-        context,
-        (bytes) => runJob('insertRows', [bytes, sheet, below, rows], limitSeconds, context.signal),
-        true,
-      ),
+      changeSheet(path, sheet, { below, rows }, context),
   });
 
   const removeRows = ownTool({
@@ -138,13 +141,7 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     }),
     readOnly: false,
     inspect,
-    run: ({ path, sheet, rows }, context) =>
-      changeOfficeFile(
-        path,
-        context,
-        (bytes) => runJob('removeRows', [bytes, sheet, rows], limitSeconds, context.signal),
-        true,
-      ),
+    run: ({ path, sheet, rows }, context) => changeSheet(path, sheet, { removed: rows }, context),
   });
 
   return ownToolSource('computercontroller', [

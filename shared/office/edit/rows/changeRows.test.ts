@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest';
-import {
-  insertRows,
-  removeRows,
-} from '../../../../agent-server/extensions/office/jobs/setCells.ts';
 import { officeFile, partText, sheetFile } from '../../../../tests/officeFiles.ts';
 import { columnLetters } from '../../cells/cellRefs.ts';
 import { extractSheetRows } from '../../officeText.ts';
+import { changeWorkbook, type WorkbookChange } from '../changeWorkbook.ts';
+import { openEditablePackage } from '../editablePackage.ts';
 import { moveShapes } from './anchors.ts';
 import { insertion } from './rowChange.ts';
 
@@ -38,6 +36,12 @@ async function formulasIn(bytes: Uint8Array): Promise<string[]> {
       .join(' | ')
       .replace(/[ |]+$/, ''),
   );
+}
+
+async function change(before: Uint8Array, change: WorkbookChange) {
+  const file = await openEditablePackage(before);
+  const answer = await changeWorkbook(file, SHEET, change);
+  return { ...answer, bytes: await file.zip.generateAsync({ type: 'uint8array' }) };
 }
 
 const values = (row: string) => row.split('|').map((text) => text.trim() || null);
@@ -232,7 +236,7 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['4 | =A2/2 |  | 6 | =D2/2', ' |  |  | 8 | =D3/2'],
   ],
 ])('%s', async (_, before, below, rows, after) => {
-  const { bytes } = await insertRows(await sheetOf(before), SHEET, below, rows.map(values));
+  const { bytes } = await change(await sheetOf(before), { below: below, rows: rows.map(values) });
   expect((await formulasIn(bytes)).slice(-after.length)).toEqual(after);
 });
 
@@ -280,7 +284,7 @@ test.each<[string, string[], rows: string, after: string[]]>([
     ['5', '=SUM(A1:A1)', '=A2'],
   ],
 ])('%s is left', async (_, before, rows, after) => {
-  const { bytes } = await removeRows(await sheetOf(before), SHEET, rows);
+  const { bytes } = await change(await sheetOf(before), { removed: rows });
   expect(await formulasIn(bytes)).toEqual(after);
 });
 
@@ -290,7 +294,7 @@ test.each<[string, string[], rows: string, error: string]>([
   ['the balance carried over', ['9 | 9', '1 | =B1+A2', '2 | =B2+A3'], '1', 'B2 would lose'],
   ['an entry of the list beside', ['Ann | 5 |  | Bob | 6', 'Cid | 5'], '1', 'D1 seems to belong'],
 ])('%s does not go', async (_, before, rows, error) => {
-  await expect(removeRows(await sheetOf(before), SHEET, rows)).rejects.toThrow(error);
+  await expect(change(await sheetOf(before), { removed: rows })).rejects.toThrow(error);
 });
 
 test.each<[string, string[], below: number, rows: string[], error: string]>([
@@ -298,7 +302,7 @@ test.each<[string, string[], below: number, rows: string[], error: string]>([
   ['what a total further down would miss', ['5', '', '=SUM(A1:A1)'], 2, ['6'], 'ends in row 1'],
 ])('%s is not added', async (_, before, below, rows, error) => {
   const given = rows.map(values);
-  await expect(insertRows(await sheetOf(before), SHEET, below, given)).rejects.toThrow(error);
+  await expect(change(await sheetOf(before), { below: below, rows: given })).rejects.toThrow(error);
 });
 
 test('what names cells goes with them, and back again', async () => {
@@ -327,14 +331,14 @@ test('what names cells goes with them, and back again', async () => {
   const read = async (bytes: Uint8Array) =>
     (await partText(bytes, 'xl/worksheets/sheet1.xml')).replace(/.*<\/sheetData>/s, '') +
     /<definedName .*?<\//.exec(await partText(bytes, 'xl/workbook.xml'))![0];
-  const { bytes: longer } = await insertRows(before, SHEET, 3, [[3]]);
+  const { bytes: longer } = await change(before, { below: 3, rows: [[3]] });
   const shown = await read(longer);
   expect(shown.match(/[$A-C]+\$?\d(?::[$A-C]+\$?\d)?/g)!.join(' ')).toBe(
     'A6:B6 A2:A4 A2 $A$6 A$3 A5 B2:B4 $B$2:$B$4 A6 B6 $B$2:$B$4 C2:C4 A3:B3 C3 $A$2:$A$4 A3',
   );
   // An empty row would show in the chart of another list beside.
   expect(await partText(longer, 'xl/charts/chart1.xml')).toMatch(/A\$2:\$A\$4.*E\$2:\$E\$3/);
-  const { bytes } = await removeRows(longer, SHEET, '4');
+  const { bytes } = await change(longer, { removed: '4' });
   expect(await read(bytes)).toBe(await read(before));
 });
 
@@ -343,7 +347,7 @@ test('the first of a plan is worked out anew when the one before it goes', async
     '<row r="1"><c r="A1"><v>100</v></c></row><row r="5"><c r="A5"><f>A$1</f><v>100</v></c></row>' +
       '<row r="6"><c r="A6"><f>A5-10</f><v>90</v></c></row><row r="7"><c r="A7"><f>A6-10</f><v>80</v></c></row>',
   );
-  const { bytes } = await removeRows(before, SHEET, '5');
+  const { bytes } = await change(before, { removed: '5' });
   const [sheet] = await extractSheetRows(bytes);
   expect(sheet!.rows).toEqual([['100'], ['100'], ['90']]);
 });
@@ -358,10 +362,10 @@ test('a formula that works on whole ranges is still one in a new row, and goes w
   const array = (row: number) =>
     `<row r="${row}"><c r="A${row}"><v>${row}</v></c><c r="B${row}" cm="1"><f t="array" ref="B${row}">MAX(A$1:A${row}*2)</f></c></row>`;
   const before = await sheetFile(array(1) + array(2));
-  const { bytes: longer } = await insertRows(before, SHEET, 2, [[3]]);
+  const { bytes: longer } = await change(before, { below: 2, rows: [[3]] });
   const read = (bytes: Uint8Array) => partText(bytes, 'xl/worksheets/sheet1.xml');
   expect(await read(longer)).toContain(array(3));
-  const { bytes } = await removeRows(longer, SHEET, '2');
+  const { bytes } = await change(longer, { removed: '2' });
   expect(await read(bytes)).toContain(array(1) + array(2).replace('<v>2', '<v>3'));
 });
 
@@ -374,11 +378,14 @@ test('a new row belongs to the merged group that it names, and what a merged cel
           '</sheetData><mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells></worksheet>',
       ),
   });
-  const { bytes } = await insertRows(before, SHEET, 2, [
-    ['Club', 'Cid'],
-    ['Team', 'Dan'],
-  ]);
+  const { bytes } = await change(before, {
+    below: 2,
+    rows: [
+      ['Club', 'Cid'],
+      ['Team', 'Dan'],
+    ],
+  });
   expect(await formulasIn(bytes)).toEqual(['Club | Ann', ' | Bob', ' | Cid', 'Team | Dan']);
   expect(await partText(bytes, 'xl/worksheets/sheet1.xml')).toContain('<mergeCell ref="A1:A3"/>');
-  await expect(insertRows(before, SHEET, 1, [['Team']])).rejects.toThrow('Leave out A2');
+  await expect(change(before, { below: 1, rows: [['Team']] })).rejects.toThrow('Leave out A2');
 });

@@ -1,0 +1,191 @@
+/**
+ * Changes a workbook as an agent asks for it:
+ * 1. Rows are put into a list or taken out, and all that names cells follows (`rows/changeRows.ts`).
+ * 2. Values are written as a person would type them. Tables grow, and results that are wrong now go
+ *    (`officeDocument.ts`).
+ * 3. The answer shows what stands there now, and names formulas that don't count it
+ *    (`rows/changeRemarks.ts`).
+ */
+import { columnLetters, findCellPlace, parseCellRef } from '../cells/cellRefs.ts';
+import { storedFormula } from '../make/sheets/formulaText.ts';
+import { type OfficePackage, withOwnBudget } from '../officePackage.ts';
+import { NOT_CALCULATED, readSheetRows } from '../officeText.ts';
+import type { EditPage } from './editPage.ts';
+import { loadSheets, type OtherChanges } from './officeDocument.ts';
+import { type ChangedCells, describeChange } from './rows/changeRemarks.ts';
+import { insertRows, removeRows } from './rows/changeRows.ts';
+import type { RowBlock } from './rows/rowChange.ts';
+import { SheetCells } from './rows/sheetCells.ts';
+import { findOpenSheets, readCells, readWorkbook } from './rows/workbook.ts';
+
+type Value = string | number | boolean | null;
+
+export type WorkbookChange =
+  | { readonly cells: readonly { readonly cell: string; readonly value: Value }[] }
+  /** Rows of a list, right below one of its rows. */
+  | { readonly below: number; readonly rows: readonly (readonly Value[])[] }
+  /** Such as "5-7, 12". */
+  | { readonly removed: string };
+
+interface Answer {
+  readonly detail: string;
+  /** Lines for the agent. */
+  readonly remarks: readonly string[];
+}
+
+const LONGEST_NAME = 500;
+
+function findSheet<Sheet extends { name: string }>(
+  sheets: readonly Sheet[],
+  name: string | undefined,
+): Sheet {
+  const only = sheets.length === 1 ? sheets[0] : undefined;
+  const found = name === undefined ? only : sheets.find((sheet) => sheet.name === name);
+  if (found) return found;
+  const names = sheets.map((sheet) => JSON.stringify(sheet.name)).join(', ');
+  throw new Error(`Set sheet to one of ${names}. Hidden and protected sheets cannot be changed.`);
+}
+
+/** As a person would type it into this cell. A spreadsheet would take 1e-7 for a text. */
+function textOf(value: Value, cell: string): string {
+  if (typeof value === 'boolean') return String(value).toUpperCase();
+  if (typeof value === 'number') {
+    return value.toLocaleString('en', { useGrouping: false, maximumSignificantDigits: 15 });
+  }
+  return value?.startsWith('=') ? `=${storedFormula(value, cell)}` : (value ?? '');
+}
+
+function checkCells({ fields, prefix }: EditPage, cells: readonly string[]): void {
+  const unknown = cells.find((cell) => !findCellPlace(cell));
+  if (unknown !== undefined) throw new Error(`${unknown} is not one cell, such as B2.`);
+  const locked = new Set(fields.filter((field) => field.locked).map(({ id }) => id));
+  const refused = cells.filter((cell) => locked.has(prefix + cell));
+  if (refused.length === 0) return;
+  throw new Error(
+    `Leave out ${refused.join(', ')}. Array formulas, the first of a formula that fills several ` +
+      'rows and columns (leave its other cells too), headers and totals of tables, cells ' +
+      'covered by a merged one, and dates that count from 1904 cannot be changed.',
+  );
+}
+
+/** From the top, with rows between them. */
+function readBlocks(rows: string): RowBlock[] {
+  const named = rows.split(',').map((block) => block.split(/[-:]/).map(Number));
+  const sorted = named
+    .map(([one = 0, other = one]) => ({ first: Math.min(one, other), last: Math.max(one, other) }))
+    .toSorted((one, other) => one.first - other.first);
+  const blocks: { first: number; last: number }[] = [];
+  for (const block of sorted) {
+    const before = blocks.at(-1);
+    if (before && block.first <= before.last + 1) before.last = Math.max(before.last, block.last);
+    else blocks.push(block);
+  }
+  return blocks;
+}
+
+const readSheets = (file: OfficePackage, withFormulas = true) =>
+  readSheetRows(withOwnBudget(file), { characters: Infinity, withFormulas });
+
+/** What stands in rows, as reading shows it. */
+async function nameRows(file: OfficePackage, sheet: string, blocks: readonly RowBlock[]) {
+  const found = (await readSheets(file, false)).find(({ name }) => name === sheet);
+  const rows = found?.rows.filter((_, index) => {
+    const row = found.rowNumbers[index]!;
+    return blocks.some(({ first, last }) => first <= row && row <= last);
+  });
+  const lines = (rows ?? []).map((row) => row.filter(Boolean).join(' | ')).filter(Boolean);
+  return lines.join('; ').slice(0, LONGEST_NAME) || 'empty rows';
+}
+
+const placeOf = (cell: string) => {
+  const [row, column] = parseCellRef(cell);
+  return { row, column };
+};
+
+/** Writes the texts into their cells. `done` is told first. */
+async function write(
+  file: OfficePackage,
+  path: string,
+  texts: ReadonlyMap<string, string>,
+  done: string,
+  { added, replaced }: Omit<ChangedCells, 'all'>,
+  changes?: OtherChanges,
+): Promise<Answer> {
+  const edits = new Map(Array.from(texts, ([cell, text]) => [`${path}#${cell}`, text]));
+  await loadSheets(file, edits, true, changes);
+  // One that cannot be read can still have been changed.
+  const shown = await readSheets(file).catch(() => []);
+  const unknown = shown
+    .flatMap(({ rows }) => rows.flat())
+    .filter((cell) => cell.startsWith(`${NOT_CALCULATED} [=`)).length;
+  const detail =
+    unknown > 0 ? `${done}; formulas not recalculated until Excel opens it: ${unknown}` : done;
+  const holdsFormula = Array.from(texts.values()).some((text) => text.startsWith('='));
+  if (added.length + replaced.length === 0 && !holdsFormula) return { detail, remarks: [] };
+  const sheets = readCells(await readWorkbook(file), path);
+  const cells = sheets.get(path)!;
+  const book = {
+    cells,
+    sheets: [...sheets.values()],
+    shown: shown.find(({ name }) => name === cells.name),
+  };
+  const changed = { all: Array.from(texts.keys(), placeOf), added, replaced };
+  return { detail, remarks: describeChange(book, changed) };
+}
+
+const countOf = ({ size }: ReadonlyMap<string, string>) => `${size} cell${size === 1 ? '' : 's'}`;
+
+async function setCells(
+  file: OfficePackage,
+  sheetName: string | undefined,
+  texts: ReadonlyMap<string, string>,
+): Promise<Answer> {
+  const sheet = findSheet(await loadSheets(file, new Map(), true), sheetName);
+  checkCells(sheet, [...texts.keys()]);
+  const path = sheet.prefix!.slice(0, -1);
+  const known = new Map(sheet.fields.map(({ id, value }) => [id, value]));
+  const places = Array.from(texts.keys(), (cell) => ({
+    ...placeOf(cell),
+    before: known.get(`${path}#${cell}`) ?? '',
+  }));
+  const formulas = places.filter(({ before }) => before.startsWith('='));
+  const cells = formulas.length > 0 && new SheetCells(sheet.name, file.parts!.get(path)!, []);
+  const replaced = formulas.map(({ row, column }) => {
+    return { row, column, formula: cells ? cells.formula(row, column) : '' };
+  });
+  const added = places.filter(({ before }) => !before);
+  return write(file, path, texts, countOf(texts), { added, replaced });
+}
+
+/** Fails with a text for the agent, and has then changed nothing that is written. */
+export async function changeWorkbook(
+  opened: OfficePackage,
+  sheetName: string | undefined,
+  change: WorkbookChange,
+): Promise<Answer> {
+  // Several steps change its parts before these are written.
+  const file = { ...opened, parts: new Map() };
+  if ('cells' in change) {
+    const texts = change.cells.map(({ cell, value }) => [cell, textOf(value, cell)] as const);
+    return setCells(file, sheetName, new Map(texts));
+  }
+  const book = await readWorkbook(file);
+  const { path, name } = findSheet(findOpenSheets(book), sheetName);
+  if ('removed' in change) {
+    const blocks = readBlocks(change.removed);
+    const done = `removed: ${await nameRows(file, name, blocks)}`;
+    const changes = await removeRows(book, path, blocks);
+    return write(file, path, new Map(), done, { added: [], replaced: [] }, changes);
+  }
+  const { below, rows } = change;
+  const given = rows.flatMap((values, down) =>
+    values.flatMap((value, index) => {
+      const [row, column] = [below + down + 1, index + 1];
+      const text = textOf(value, columnLetters(column) + row);
+      return text ? { row, column, text } : [];
+    }),
+  );
+  const { changes, texts } = await insertRows(book, path, { below, count: rows.length, given });
+  const added = Array.from(texts.keys(), placeOf);
+  return write(file, path, texts, countOf(texts), { added, replaced: [] }, changes);
+}
