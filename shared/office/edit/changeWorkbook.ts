@@ -7,6 +7,7 @@
  *    (`rows/changeRemarks.ts`).
  */
 import { columnLetters, findCellPlace, parseCellRef } from '../cells/cellRefs.ts';
+import { readDefinedNames } from '../formulas/storedSheet.ts';
 import { storedFormula } from '../make/sheets/formulaText.ts';
 import { type OfficePackage, withOwnBudget } from '../officePackage.ts';
 import { NOT_CALCULATED, readSheetRows } from '../officeText.ts';
@@ -122,11 +123,13 @@ async function write(
     unknown > 0 ? `${done}; formulas not recalculated until Excel opens it: ${unknown}` : done;
   const holdsFormula = Array.from(texts.values()).some((text) => text.startsWith('='));
   if (added.length + replaced.length === 0 && !holdsFormula) return { detail, remarks: [] };
-  const sheets = readCells(await readWorkbook(file), path);
+  const workbook = await readWorkbook(file);
+  const sheets = readCells(workbook, path);
   const cells = sheets.get(path)!;
   const book = {
     cells,
     sheets: [...sheets.values()],
+    names: readDefinedNames(workbook.parts.get(workbook.main)!),
     shown: shown.find(({ name }) => name === cells.name),
   };
   const changed = { all: Array.from(texts.keys(), placeOf), added, replaced };
@@ -146,6 +149,7 @@ async function setCells(
   const known = new Map(sheet.fields.map(({ id, value }) => [id, value]));
   const places = Array.from(texts.keys(), (cell) => ({
     ...placeOf(cell),
+    cell,
     before: known.get(`${path}#${cell}`) ?? '',
   }));
   const formulas = places.filter(({ before }) => before.startsWith('='));
@@ -153,7 +157,7 @@ async function setCells(
   const replaced = formulas.map(({ row, column }) => {
     return { row, column, formula: cells ? cells.formula(row, column) : '' };
   });
-  const added = places.filter(({ before }) => !before);
+  const added = places.filter(({ cell, before }) => !before && texts.get(cell));
   return write(file, path, texts, countOf(texts), { added, replaced });
 }
 

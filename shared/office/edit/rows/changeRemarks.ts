@@ -1,8 +1,9 @@
 /** What an agent reads of a workbook after its change, so that it notices what is wrong there. */
-import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
-import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
+import { columnLetters } from '../../cells/cellRefs.ts';
+import { movedFormula } from '../../formulas/formulaSyntax.ts';
 import type { SheetRows } from '../../officeText.ts';
 import { rowLine } from '../lines/shownLines.ts';
+import { findMisled, type Replaced } from './misledFormulas.ts';
 import { covers, findOverlooking, type Place } from './overlookedEntries.ts';
 import { isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
 
@@ -15,16 +16,15 @@ export interface ChangedBook {
   readonly cells: SheetCells;
   /** With those that may read it. */
   readonly sheets: readonly SheetCells[];
+  /** The formulas that it has given a name. */
+  readonly names: ReadonlyMap<string, string>;
   /** The changed sheet as reading shows it. */
   readonly shown: SheetRows | undefined;
 }
 
-export interface ChangedCells {
-  readonly all: readonly Place[];
+export interface ChangedCells extends Replaced {
   /** Those that were empty before. */
   readonly added: readonly Place[];
-  /** The formulas that were written over. */
-  readonly replaced: readonly (Place & { readonly formula: string })[];
 }
 
 const shorten = (text: string, longest: number) =>
@@ -37,8 +37,12 @@ const someOf = <T>(all: readonly T[], show: (one: T) => string) =>
 const remark = (opening: string, found: readonly string[]) =>
   found.length > 0 ? [shorten(`${opening}: ${found.join(', ')}`, LONGEST_LIST)] : [];
 
+interface Unfilled extends Place {
+  readonly text: string;
+}
+
 /** Which columns new rows leave empty, though the row above has a formula there that could go on. */
-function findUnfilled(cells: SheetCells, rows: readonly number[]): string[] {
+function findUnfilled(cells: SheetCells, rows: readonly number[]): Unfilled[] {
   let model = (rows[0] ?? 1) - 1;
   while (model > 1 && cells.kinds(model).size === 0) model -= 1;
   const found = new Map<number, number>();
@@ -52,44 +56,18 @@ function findUnfilled(cells: SheetCells, rows: readonly number[]): string[] {
       const isThere = [...filled.keys(), ...found.keys()].some(
         (other) =>
           /\[#This Row]/i.test(formula) ||
-          read.some((range) => !range.isRange && covers(range, { row: one, column: other })),
+          read.some(
+            (range) =>
+              range.first.row === range.last.row && covers(range, { row: one, column: other }),
+          ),
       );
       return isThere && !filled.has(column) && !cells.isTotal(one);
     });
     if (row === undefined) return [];
     found.set(column, row);
     const letters = columnLetters(column);
-    return `${letters}${row} (${letters}${model} =${formula})`;
+    return { row, column, text: `${letters}${row} (${letters}${model} =${formula})` };
   });
-}
-
-/** Formulas that read a result which has given way to something else, or stands in another cell now. */
-function findMisled(
-  { cells: own, sheets }: ChangedBook,
-  { all, replaced }: ChangedCells,
-): string[] {
-  const readsOn = ({ row, column }: Place, old: string) =>
-    ownReferences(own.formula(row, column)).some((read) =>
-      ownReferences(old).some(({ first }) => covers(read, first)),
-    );
-  const gone = replaced.filter((place) => !readsOn(place, place.formula));
-  if (gone.length === 0) return [];
-  const moved = gone.filter(({ formula }) => all.some((place) => readsOn(place, formula)));
-  const isChanged = (row: number, column: number) =>
-    all.some((place) => place.row === row && place.column === column);
-  return sheets.flatMap((cells) =>
-    Array.from(cells.formulas).flatMap(([cell, formula]) => {
-      const [row, column] = parseCellRef(cell.getAttribute('r')!);
-      // In its own list, a formula may well read what is typed there now.
-      const misread = cells === own ? moved.filter((place) => place.row !== row) : gone;
-      const isMisled = findReferences(formula).some(
-        ({ isRange, sheet = cells.name, ...read }) =>
-          !isRange && sheet === own.name && misread.some((place) => covers(read, place)),
-      );
-      if (!isMisled || (cells === own && isChanged(row, column))) return [];
-      return `${cells === own ? '' : `${cells.name}!`}${cell.getAttribute('r')} =${formula}`;
-    }),
-  );
 }
 
 export function describeChange(book: ChangedBook, changed: ChangedCells): string[] {
@@ -117,11 +95,16 @@ export function describeChange(book: ChangedBook, changed: ChangedCells): string
   const results = changed.all.filter(
     ({ row, column }) => cells.formula(row, column) && !shownRows.has(row),
   );
+  const unfilled = findUnfilled(cells, newRows);
+  const entries = [...changed.added, ...unfilled];
   return [
     ...someOf(newRows, showRow),
     ...remark('Results', someOf(results, showResult)),
-    ...remark('Not counted in', findOverlooking(cells, book.sheets, changed.added)),
-    ...remark('Without formula', findUnfilled(cells, newRows)),
-    ...remark('Also read by', findMisled(book, changed)),
+    ...remark('Not counted in', findOverlooking(cells, book, entries)),
+    ...remark(
+      'Without formula',
+      unfilled.map(({ text }) => text),
+    ),
+    ...remark('Also read by', findMisled(cells, book.sheets, changed)),
   ];
 }

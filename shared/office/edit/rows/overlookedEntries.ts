@@ -1,7 +1,7 @@
 /** Which formulas count what stands beside new entries, but not these. */
 import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
-import { ownReferences, type SheetCells } from './sheetCells.ts';
+import { findSummed, ownReferences, type SheetCells } from './sheetCells.ts';
 import { isSumOfCells } from './sumsOfCells.ts';
 
 export interface Place {
@@ -10,6 +10,15 @@ export interface Place {
 }
 
 type Read = ReturnType<typeof findReferences>[number];
+
+/** A formula that may count entries. */
+interface Reader extends Place {
+  readonly formula: string;
+  /** What it reads on the sheet with the entries. */
+  readonly reads: readonly Read[];
+  /** Whether its column is filled with it. */
+  readonly isFilled: boolean;
+}
 
 export const covers = (
   { first, last }: Pick<Reference, 'first' | 'last'>,
@@ -32,73 +41,126 @@ function findNeighbour(range: Reference, { row, column }: Place): Place | undefi
     column: within(column, first.column, last.column),
   };
   const [down, right] = [Math.abs(row - beside.row), Math.abs(column - beside.column)];
-  return (isAcross(range) ? down === 0 && right === 1 : down === 1 && right === 0)
-    ? beside
-    : undefined;
+  const isNext = isAcross(range) ? down === 0 && right === 1 : down === 1 && right === 0;
+  return isNext ? beside : undefined;
 }
 
-/** Formulas by their places, such as `Sums!B2:B9 =…` for those that fill a column. */
-function nameFormulas(found: readonly Place[], cells: SheetCells, sheet: string): string[] {
+/** Those that count cells of the sheet `read`, or name some of them. */
+const findReaders = (cells: SheetCells, read: string): Reader[] =>
+  Array.from(cells.formulas).flatMap(([cell, formula]) => {
+    const reads = findReferences(formula).filter(({ sheet = cells.name }) => sheet === read);
+    if (reads.length === 0) return [];
+    const [row, column] = parseCellRef(cell.getAttribute('r')!);
+    const isFilled = cells.goesOn(row, column) || cells.goesOn(row + 1, column);
+    return { row, column, formula, reads, isFilled };
+  });
+
+/** The new entries of a sheet. */
+class Entries {
+  readonly #cells: SheetCells;
+  readonly #byRow: ReadonlyMap<number, readonly Place[]>;
+
+  constructor(cells: SheetCells, added: readonly Place[]) {
+    this.#cells = cells;
+    const entries = added.filter(({ row }) => !cells.isTotal(row));
+    this.#byRow = Map.groupBy(entries, ({ row }) => row);
+  }
+
+  #reads(reader: Place, place: Place): boolean {
+    const formula = this.#cells.formula(reader.row, reader.column);
+    return ownReferences(formula).some((read) => covers(read, place));
+  }
+
+  /** Also through another formula, such as the total of a group. */
+  #isCounted(entry: Place, { reads }: Reader): boolean {
+    return reads.some(
+      (read) => covers(read, entry) || (!read.isRange && this.#reads(read.first, entry)),
+    );
+  }
+
+  /** Whether an entry is what the cells of `range` are, up to that `beside` it. */
+  #continues(entry: Place, beside: Place, range: Read, isLast: boolean): boolean {
+    const goesOn = this.#reads(entry, beside);
+    // Who shows the last balance means whichever is the last.
+    if (isLast) return goesOn && this.#cells.goesOn(entry.row, entry.column);
+    // What comes above a total belongs to it.
+    const isTotal = findSummed(this.#cells.formula(beside.row, beside.column), beside.column);
+    if (entry.row < beside.row && isTotal) return false;
+    // An amount may stand below a gap, where income and costs have columns of their own.
+    const gap = isAcross(range) ? undefined : 'number';
+    const kind = this.#cells.kinds(beside.row).get(beside.column) ?? gap;
+    // A formula that is still missing will give a number.
+    return !goesOn && kind === (this.#cells.kinds(entry.row).get(entry.column) ?? 'number');
+  }
+
+  /** Those beside what a formula reads that belong to it and are not counted. */
+  leftOutBy(reader: Reader): Place[] {
+    const isSum = isSumOfCells(reader.formula);
+    return reader.reads.flatMap((read) => {
+      const { first, last, isRange } = read;
+      // Those that fill a column read what belongs to their rows.
+      const isFixed = first.isRowFixed && last.isRowFixed;
+      if (reader.isFilled && !isFixed && !isAcross(read)) return [];
+      // `A1+C2-D2` goes on from the last balance, and sums up no column.
+      const isTerm =
+        isSum && reader.reads.filter((one) => one.first.column === first.column).length > 1;
+      return [first.row - 1, first.row, last.row + 1]
+        .flatMap((row) => this.#byRow.get(row) ?? [])
+        .filter((entry) => {
+          const beside = findNeighbour(read, entry);
+          return (
+            beside &&
+            this.#continues(entry, beside, read, !isRange && !isTerm) &&
+            !this.#isCounted(entry, reader)
+          );
+        });
+    });
+  }
+}
+
+/** Whether an entry belongs to the next formula of its kind, as to the total of its week. */
+const isOfOther = (entry: Place, { column, formula }: Reader, readers: readonly Reader[]) =>
+  readers.some(
+    (other) =>
+      other.column === column &&
+      other.formula !== formula &&
+      other.formula.replace(/\d+/g, '') === formula.replace(/\d+/g, '') &&
+      other.reads.some((read) => covers(read, entry)),
+  );
+
+/** By their places, such as `Sums!B2:B9 =…` for those that fill a column. */
+function nameFormulas(found: readonly Reader[], cells: SheetCells, sheet: string): string[] {
   const keys = new Set(found.map(({ row, column }) => `${column} ${row}`));
   const goesOn = (row: number, column: number) =>
     keys.has(`${column} ${row}`) && keys.has(`${column} ${row - 1}`) && cells.goesOn(row, column);
-  return found.flatMap(({ row, column }) => {
+  return found.flatMap(({ row, column, formula }) => {
     if (goesOn(row, column)) return [];
     let last = row;
     while (goesOn(last + 1, column)) last += 1;
     const letters = columnLetters(column);
-    const place = `${letters}${row}${last > row ? `:${letters}${last}` : ''}`;
-    return `${sheet}${place} =${cells.formula(row, column)}`;
+    return `${sheet}${letters}${row}${last > row ? `:${letters}${last}` : ''} =${formula}`;
   });
 }
 
-/** `added` are the new cells of the sheet `own`, and `sheets` those that may read them. */
+/** `added` are cells of the sheet `own`. Those of `sheets` may read them, and so may `names`. */
 export function findOverlooking(
   own: SheetCells,
-  sheets: readonly SheetCells[],
+  { sheets, names }: { sheets: readonly SheetCells[]; names: ReadonlyMap<string, string> },
   added: readonly Place[],
 ): string[] {
-  const entries = added.filter(
-    ({ row, column }) => own.kinds(row).has(column) && !own.isTotal(row),
-  );
-  const byRow = Map.groupBy(entries, ({ row }) => row);
-  const isNew = (place: Place) => byRow.get(place.row)?.some((one) => one.column === place.column);
-  const reads = (reader: Place, place: Place) =>
-    ownReferences(own.formula(reader.row, reader.column)).some((read) => covers(read, place));
-
-  const leavesOut = (range: Read, all: readonly Read[]) =>
-    [range.first.row - 1, range.first.row, range.last.row + 1]
-      .flatMap((row) => byRow.get(row) ?? [])
-      .some((entry) => {
-        const beside = findNeighbour(range, entry);
-        if (!beside || isNew(beside) || reads(entry, beside)) return false;
-        // An amount may stand below a gap, where income and costs have columns of their own.
-        const kind = own.kinds(beside.row).get(beside.column) ?? (!isAcross(range) && 'number');
-        const isCounted = all.some(
-          (read) => covers(read, entry) || (!read.isRange && reads(read.first, entry)),
-        );
-        return kind === own.kinds(entry.row).get(entry.column) && !isCounted;
-      });
-
-  return sheets.flatMap((cells) => {
-    const found = Array.from(cells.formulas).flatMap(([cell, formula]) => {
-      const [row, column] = parseCellRef(cell.getAttribute('r')!);
-      const isSum = isSumOfCells(formula);
-      if (!isSum && !formula.includes(':')) return [];
-      const all = findReferences(formula).filter(({ sheet = cells.name }) => sheet === own.name);
-      // Those that fill a column read what belongs to their rows, unless `$` fixes it.
-      const isFilled =
-        cells === own && (cells.goesOn(row, column) || cells.goesOn(row + 1, column));
-      const overlooks = all.some((read) => {
-        const isFixed = read.first.isRowFixed && read.last.isRowFixed;
-        if (isFilled && !isFixed && !isAcross(read)) return false;
-        // `A1+C2-D2` goes on from the last balance, and sums up no column.
-        const isTerm =
-          isSum && all.filter(({ first }) => first.column === read.first.column).length > 1;
-        return (read.isRange || isTerm) && leavesOut(read, all);
-      });
-      return overlooks ? { row, column } : [];
-    });
+  const entries = new Entries(own, added);
+  const named = Array.from(names).filter(([name, formula]) => {
+    const reads = findReferences(formula).filter(({ sheet }) => sheet === own.name);
+    const reader = { row: 0, column: 0, formula, reads, isFilled: false };
+    // Such as what is printed.
+    return !name.includes('_xlnm') && entries.leftOutBy(reader).length > 0;
+  });
+  const found = sheets.flatMap((cells) => {
+    const readers = findReaders(cells, own.name);
+    const found = readers.filter((reader) =>
+      entries.leftOutBy(reader).some((entry) => !isOfOther(entry, reader, readers)),
+    );
     return nameFormulas(found, cells, cells === own ? '' : `${cells.name}!`);
   });
+  return [...found, ...named.map(([name, formula]) => `${name} =${formula}`)];
 }

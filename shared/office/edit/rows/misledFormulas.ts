@@ -1,0 +1,59 @@
+/** Which formulas read a result that has given way to something else, or stands in another cell now. */
+import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
+import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
+import { covers, type Place } from './overlookedEntries.ts';
+import { ownReferences, type SheetCells } from './sheetCells.ts';
+
+export interface Replaced {
+  /** The changed cells. */
+  readonly all: readonly Place[];
+  /** The formulas that were written over. */
+  readonly replaced: readonly (Place & { readonly formula: string })[];
+}
+
+const formulasOf = ({ formulas }: SheetCells) =>
+  Array.from(formulas, ([cell, formula]) => {
+    const [row, column] = parseCellRef(cell.getAttribute('r')!);
+    return { row, column, formula };
+  });
+
+/** `sheets` may read the changed one, `own`. */
+export function findMisled(
+  own: SheetCells,
+  sheets: readonly SheetCells[],
+  { all, replaced }: Replaced,
+): string[] {
+  const readNow = ({ row, column }: Place) => ownReferences(own.formula(row, column));
+  const isRead = (old: string, now: readonly Reference[]) =>
+    ownReferences(old).some(({ first }) => now.some((read) => covers(read, first)));
+  const gone = replaced.filter((place) => !isRead(place.formula, readNow(place)));
+  if (gone.length === 0) return [];
+  const now = all.flatMap(readNow);
+  const moved = gone.filter(({ formula }) => isRead(formula, now));
+  // The sum of totals that have moved is that of something else, too.
+  const isMoved = ({ first, last }: Reference) =>
+    moved.filter((place) => covers({ first, last }, place)).length ===
+    (last.row - first.row + 1) * (last.column - first.column + 1);
+  const changed = new Set(all.map(({ row, column }) => `${column} ${row}`));
+  const left = formulasOf(own).filter(({ row, column }) => !changed.has(`${column} ${row}`));
+  const sums = left.filter((place) => moved.length > 0 && readNow(place).some(isMoved));
+
+  return sheets.flatMap((cells) => {
+    // In its own list, a formula may well read what is typed there now.
+    const misread = cells === own ? moved : [...gone, ...sums];
+    const misled = (cells === own ? left : formulasOf(cells)).filter(({ row, formula }) =>
+      findReferences(formula).some(
+        ({ isRange, sheet = cells.name, first, last }) =>
+          !isRange &&
+          sheet === own.name &&
+          misread.some(
+            (place) => covers({ first, last }, place) && (cells !== own || place.row !== row),
+          ),
+      ),
+    );
+    return misled.map(
+      ({ row, column, formula }) =>
+        `${cells === own ? '' : `${cells.name}!`}${columnLetters(column)}${row} =${formula}`,
+    );
+  });
+}
