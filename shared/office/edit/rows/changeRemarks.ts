@@ -41,32 +41,36 @@ interface Unfilled extends Place {
   readonly text: string;
 }
 
-/** Which columns new rows leave empty, though the row above has a formula there that could go on. */
+/** The columns that new rows leave empty, though those above have a formula there that could go on. */
 function findUnfilled(cells: SheetCells, rows: readonly number[]): Unfilled[] {
-  let model = (rows[0] ?? 1) - 1;
-  while (model > 1 && cells.kinds(model).size === 0) model -= 1;
-  const found = new Map<number, number>();
-  return Array.from(cells.in(model).keys()).flatMap((column) => {
-    const formula = cells.formula(model, column);
-    if (!isOfRow(formula, model)) return [];
-    const row = rows.find((one) => {
-      const filled = cells.kinds(one);
-      const read = ownReferences(movedFormula(formula, one - model, 0));
-      // What is lacking too will be there, such as the net amount that the tax is worked out from.
-      const isThere = [...filled.keys(), ...found.keys()].some(
-        (other) =>
-          /\[#This Row]/i.test(formula) ||
-          read.some(
-            (range) =>
-              range.first.row === range.last.row && covers(range, { row: one, column: other }),
-          ),
+  let above = (rows[0] ?? 1) - 1;
+  while (above > 1 && cells.kinds(above).size === 0) above -= 1;
+  const entries = rows.filter((row) => !cells.isTotal(row));
+  const missing = new Set<number>();
+  return Array.from(cells.kinds(above).keys()).flatMap((column) => {
+    let source = above;
+    // In one entry, a number may have been typed instead.
+    const isTyped = () =>
+      cells.kinds(source).get(column) === 'number' && !cells.formula(source, column);
+    while (isTyped()) source -= 1;
+    const formula = cells.formula(source, column);
+    const isOfEntry = isOfRow(formula, source) || cells.goesOn(source, column);
+    if (!isOfEntry || cells.takesTurns(source, column)) return [];
+    // What is missing too will be there, such as the net amount that the tax is worked out from.
+    const isFed = (row: number) => {
+      const read = ownReferences(movedFormula(formula, row - source, 0));
+      const inRow = read.filter(({ first, last }) => first.row === row && last.row === row);
+      const filled = [...cells.kinds(row).keys(), ...missing];
+      return (
+        inRow.length === 0 ||
+        filled.some((other) => inRow.some((one) => covers(one, { row, column: other })))
       );
-      return isThere && !filled.has(column) && !cells.isTotal(one);
-    });
+    };
+    const row = entries.find((one) => !cells.kinds(one).has(column) && isFed(one));
     if (row === undefined) return [];
-    found.set(column, row);
+    missing.add(column);
     const letters = columnLetters(column);
-    return { row, column, text: `${letters}${row} (${letters}${model} =${formula})` };
+    return { row, column, text: `${letters}${row} (${letters}${source} =${formula})` };
   });
 }
 

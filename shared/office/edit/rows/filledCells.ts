@@ -6,9 +6,7 @@ import { afterChange, asInRow } from './movedFormulas.ts';
 import type { ListPlace, NewRows } from './newRows.ts';
 import type { RowChange } from './rowChange.ts';
 import { COUNTS, type RunningColumn, sourceOf } from './runningColumns.ts';
-import { isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
-
-const MOST_TYPED = 5;
+import { isOfRow, type SheetCells } from './sheetCells.ts';
 
 /** What a cell of a running column has in this row afterwards: a formula, or the number of the first. */
 export function textInColumn(
@@ -27,56 +25,31 @@ export function textInColumn(
   return (cell && childElements(cell, 'v')[0]?.textContent) ?? '';
 }
 
-/** The row whose formula a column goes on with: past those where a number was typed instead. */
-function findFormulaRow(cells: SheetCells, model: number, column: number, step: number): number {
-  let row = model;
-  const isTyped = () => !cells.formula(row, column) && cells.kinds(row).get(column) === 'number';
-  while (isTyped() && Math.abs(row - model) < MOST_TYPED) row += step;
-  const isFilled = cells.goesOn(row, column) || cells.goesOn(row + 1, column);
-  // What comes before an opening balance has none to go on from.
-  const goesOnFromTyped =
-    row !== model &&
-    ownReferences(cells.formula(row, column)).some(
-      ({ first }) => first.column === column && first.row === row - step,
-    );
-  return isFilled && !goesOnFromTyped ? row : model;
-}
-
-/** A first balance, such as `Jan!E9+C2-D2`, begins with that of another list: the next goes on from it. */
-const OPENING = /^(?:'(?:[^']|'')+'!|[\p{L}\p{N}_.]+!)?[A-Z]+\d+(?=\+[A-Z]+\d+-[A-Z]+\d+$)/iu;
-
-/** Whether a formula names cells that are not of its row, such as those of another list. */
-const takesOver = (home: string, formula: string, row: number) =>
-  findReferences(formula).some(
-    ({ sheet = home, isRange, first }) =>
-      !isRange && !first.isRowFixed && (sheet !== home || first.row !== row),
-  );
-
 /** As in the row that it takes after. A subtotal is filled across from one that is given. */
 function textInRow(
   cells: SheetCells,
-  { modelOf, subtotals, side }: ListPlace,
+  { modelOf, subtotals }: ListPlace,
   change: RowChange,
   row: number,
   column: number,
 ): string {
-  const model = findFormulaRow(cells, modelOf(row), column, side === 'above' ? -1 : 1);
+  const model = modelOf(row);
   const formula = cells.formula(model, column);
   const subtotal = subtotals.find((one) => one.row === row);
   const right = column - (subtotal?.column ?? column);
   if (subtotal && movedFormula(cells.formula(model, subtotal.column), 0, right) === formula) {
     return movedFormula(subtotal.text, 0, right);
   }
-  const isFilled = cells.goesOn(model, column) || cells.goesOn(model + 1, column);
-  if (isFilled && takesOver(cells.name, formula, model)) {
+  if (cells.goesOn(model, column) || cells.goesOn(model + 1, column)) {
     const moved = afterChange(formula, change, { sheet: change.sheet, row: model });
     return `=${movedFormula(moved, row - change.after(model), 0)}`;
   }
-  if (!isOfRow(formula, model)) return '';
-  const text = asInRow(formula, model, row, change);
-  const [opening = ''] = OPENING.exec(formula) ?? [];
-  const isFirst = side === 'above' && !isFilled && !isOfRow(opening, model);
-  return `=${isFirst ? text.replace(OPENING, columnLetters(column) + (row - 1)) : text}`;
+  // How one goes on that begins with another list, such as with its last balance, nobody knows.
+  const isPlain = findReferences(formula).every(
+    ({ sheet, isRange, first }) => isRange || first.isRowFixed || (!sheet && first.row === model),
+  );
+  const goesOn = isPlain || cells.takesTurns(model, column);
+  return goesOn && isOfRow(formula, model) ? `=${asInRow(formula, model, row, change)}` : '';
 }
 
 /** By cell. The first entry so far may be among them, since it now has one before it. */

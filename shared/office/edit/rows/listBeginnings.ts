@@ -1,5 +1,5 @@
 /** Where a list begins: a new row right above its first entry belongs to it. */
-import { findSummed, isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
+import { findSummed, ownReferences, type SheetCells } from './sheetCells.ts';
 
 type RowKinds = ReturnType<SheetCells['kinds']>;
 
@@ -12,8 +12,7 @@ function isNextEntry(cells: SheetCells, row: number): boolean {
   const before = [row - 1, row - 2];
   const alike = before.filter((one) => isAlike(own, cells.kinds(one)));
   if ([...own.values()].includes('number')) return alike[0] === row - 1;
-  const looksAlike = before.some((one) => cells.difference(row, one) === 0);
-  return own.size > 1 && alike.length === 2 && looksAlike;
+  return own.size > 1 && alike.length === 2;
 }
 
 /** Whether a row sums up those below it, or names the columns that formulas fill there. */
@@ -24,12 +23,6 @@ const isOverFormulas = (cells: SheetCells, row: number) =>
       : findSummed(cells.formula(row, column), column)?.first === row + 1 &&
         !cells.goesOn(row + 1, column),
   );
-
-/** Whether a row looks like none of its neighbours, which are alike. */
-const standsOut = (cells: SheetCells, row: number) =>
-  cells.difference(row, row + 1) !== 0 &&
-  cells.difference(row - 1, row) !== 0 &&
-  cells.difference(row + 1, row + 2) === 0;
 
 /** Whether a row is the heading of the list below, or the total of another. */
 function isHeading(cells: SheetCells, row: number): boolean {
@@ -49,22 +42,8 @@ function isHeading(cells: SheetCells, row: number): boolean {
   if (isNextEntry(cells, row)) return false;
   // The name of a group stands alone above its first entry.
   if (!holdsNumber && [...next.values()].includes('number')) return true;
-  return (
-    overNumbers.length > 2 * numbers || (standsOut(cells, row) && (numbers === 0 || before <= 1))
-  );
+  return overNumbers.length > 2 * numbers;
 }
-
-/** Whether a row is what a list begins with, such as a balance carried over. */
-const isOpening = (cells: SheetCells, row: number) =>
-  Array.from(cells.in(row).keys()).some(
-    (column) =>
-      cells.goesOn(row + 2, column) &&
-      !cells.goesOn(row + 1, column) &&
-      !isOfRow(cells.formula(row, column), row) &&
-      ownReferences(cells.formula(row + 1, column)).some(
-        ({ first }) => first.column === column && first.row === row,
-      ),
-  );
 
 /** Whether totals and the like read a list that begins right below a row, such as one with weights. */
 function isAboveRead(cells: SheetCells, row: number): boolean {
@@ -85,4 +64,4 @@ const isGap = (cells: SheetCells, row: number) =>
 
 /** Whether the first entry of a list is to come right below a row. */
 export const beginsBelow = (cells: SheetCells, row: number): boolean =>
-  row === 0 || [isHeading, isOpening, isGap, isAboveRead].some((test) => test(cells, row));
+  row === 0 || [isHeading, isGap, isAboveRead].some((test) => test(cells, row));

@@ -1,7 +1,7 @@
 /** Which formulas count what stands beside new entries, but not these. */
 import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
-import { findSummed, ownReferences, type SheetCells } from './sheetCells.ts';
+import { findSummed, isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
 import { isSumOfCells } from './sumsOfCells.ts';
 
 export interface Place {
@@ -18,6 +18,8 @@ interface Reader extends Place {
   readonly reads: readonly Read[];
   /** Whether its column is filled with it. */
   readonly isFilled: boolean;
+  /** Whether it sums up single cells. */
+  readonly isSum: boolean;
 }
 
 export const covers = (
@@ -52,7 +54,10 @@ const findReaders = (cells: SheetCells, read: string): Reader[] =>
     if (reads.length === 0) return [];
     const [row, column] = parseCellRef(cell.getAttribute('r')!);
     const isFilled = cells.goesOn(row, column) || cells.goesOn(row + 1, column);
-    return { row, column, formula, reads, isFilled };
+    // `B3-B2` tells in each row what has changed, and `A1+B3-C3` what is left.
+    const isOfEntry = read === cells.name && isOfRow(formula, row) && formula.includes('-');
+    const isSum = isSumOfCells(formula) && !isOfEntry;
+    return { row, column, formula, reads, isFilled, isSum };
   });
 
 /** The new entries of a sheet. */
@@ -95,15 +100,13 @@ class Entries {
 
   /** Those beside what a formula reads that belong to it and are not counted. */
   leftOutBy(reader: Reader): Place[] {
-    const isSum = isSumOfCells(reader.formula);
     return reader.reads.flatMap((read) => {
       const { first, last, isRange } = read;
       // Those that fill a column read what belongs to their rows.
       const isFixed = first.isRowFixed && last.isRowFixed;
       if (reader.isFilled && !isFixed && !isAcross(read)) return [];
-      // `A1+C2-D2` goes on from the last balance, and sums up no column.
       const isTerm =
-        isSum && reader.reads.filter((one) => one.first.column === first.column).length > 1;
+        reader.isSum && reader.reads.filter((one) => one.first.column === first.column).length > 1;
       return [first.row - 1, first.row, last.row + 1]
         .flatMap((row) => this.#byRow.get(row) ?? [])
         .filter((entry) => {
@@ -151,7 +154,7 @@ export function findOverlooking(
   const entries = new Entries(own, added);
   const named = Array.from(names).filter(([name, formula]) => {
     const reads = findReferences(formula).filter(({ sheet }) => sheet === own.name);
-    const reader = { row: 0, column: 0, formula, reads, isFilled: false };
+    const reader = { row: 0, column: 0, formula, reads, isFilled: false, isSum: false };
     // Such as what is printed.
     return !name.includes('_xlnm') && entries.leftOutBy(reader).length > 0;
   });

@@ -112,7 +112,7 @@ function findFilled(
   const formula = cells.formula(row, column);
   const goesOn =
     readsBeside(formula, row, column) && (isOfRow(formula, row) || COUNTS.test(formula));
-  if (!formula || (first === last && (!goesOn || cells.takesTurns(row, column)))) return undefined;
+  if (!formula || (first === last && !goesOn)) return undefined;
   if (isTakenOver(cells.name, formula, row, Math.max(1, last - first))) return undefined;
   const steps = ownReferences(formula).flatMap((read) =>
     [read.first, read.last].flatMap((cell) => (cell.isRowFixed ? [] : cell.row - row)),

@@ -30,23 +30,16 @@ export function withoutGone(formula: string): string {
 
 /** The new rows that belong into a sum of cells beside those in the rows `alike`. */
 function findTerms(
-  { cells, side, subtotals }: ListPlace,
+  { subtotals }: ListPlace,
   { first, last }: RowBlock,
   column: number,
   alike: readonly number[],
-  named: readonly number[],
 ): number[] {
   const own = subtotals.filter((subtotal) => subtotal.column === column);
   if (subtotals.length > 0) return own.map(({ row }) => row);
   const added = Array.from({ length: last - first + 1 }, (_, index) => first + index);
   const [top, bottom] = [Math.min(...alike, first), Math.max(...alike, last)];
-  // A part of the list, such as net and tax, gets no more to it.
-  const isPart =
-    side === 'above' &&
-    bottom === last &&
-    cells.kinds(top - 1).get(column) === 'number' &&
-    !named.includes(top - 1);
-  return bottom - top + 1 === alike.length + added.length && !isPart ? added : [];
+  return bottom - top + 1 === alike.length + added.length ? added : [];
 }
 
 /** Counts what is new beside one of its cells. The formula stands on the sheet `home`. */
@@ -77,7 +70,7 @@ export function withNewTerms(
     const alike = terms.filter(({ isLess }) => isLess === (sign === '-')).map(({ row }) => row);
     // Of `B2-B3` nobody knows which of both the new rows are like.
     if (alike.length === 1 && named.length > 1) return all;
-    const added = findTerms(place, rows, column, alike, named).map((row) =>
+    const added = findTerms(place, rows, column, alike).map((row) =>
       cell.replace(/\d+$/, String(row)),
     );
     const joint = /^SUM/i.test(formula) ? ',' : sign || '+';
