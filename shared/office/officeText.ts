@@ -209,14 +209,14 @@ function sheetPath(sheet: Element, targets: ReadonlyMap<string, string>): string
   return path && /^xl\/worksheets\/[\w.-]+\.xml$/.test(path) ? path : undefined;
 }
 
-/** Some programs write 0 as each result, and leave the work to whoever opens the workbook. */
+/** Some programs write 0 or nothing as each result, and leave the work to whoever opens the workbook. */
 function dropUnworkedResults(workbook: Document, contents: readonly Document[]): void {
   const [settings] = xmlElements(workbook, 'calcPr');
   if (!/^(?:1|true)$/.test(settings?.getAttribute('fullCalcOnLoad') ?? '')) return;
   const results = contents
     .flatMap((content) => xmlElements(content, 'f'))
     .flatMap(({ parentNode }) => findStoredValue(parentNode as Element) ?? []);
-  if (results.some(({ textContent }) => textContent !== '0')) return;
+  if (results.some(({ textContent }) => textContent && textContent !== '0')) return;
   for (const result of results) result.parentNode!.removeChild(result);
 }
 

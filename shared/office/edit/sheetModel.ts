@@ -95,7 +95,7 @@ function writeText(cell: Element, text: string, workbook: WorkbookTables): void 
   if (workbook.takesFormulas && text.startsWith('=')) return writeCell(cell, 'f', text.slice(1));
   if (workbook.takesFormulas && text.startsWith("'")) return writeCell(cell, 'is', text.slice(1));
   const marks = workbook.styles.marksOf(styleOf(cell));
-  if (/^(?:TRUE|FALSE)$/.test(text) && marks !== '@') {
+  if (workbook.takesFormulas && marks !== '@' && /^(?:TRUE|FALSE)$/.test(text)) {
     writeCell(cell, 'v', text === 'TRUE' ? '1' : '0');
     return cell.setAttribute('t', 'b');
   }

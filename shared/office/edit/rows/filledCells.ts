@@ -5,7 +5,7 @@ import { childElements } from '../../xmlParts.ts';
 import { afterChange, asInRow } from './movedFormulas.ts';
 import type { ListPlace, NewRows } from './newRows.ts';
 import type { RowChange } from './rowChange.ts';
-import { COUNTS, type RunningColumn, sourceOf } from './runningColumns.ts';
+import { type RunningColumn, sourceOf } from './runningColumns.ts';
 import { isOfRow, type SheetCells } from './sheetCells.ts';
 
 /** What a cell of a running column has in this row afterwards: a formula, or the number of the first. */
@@ -76,9 +76,7 @@ export function fillCells(
     }
     for (let row = own?.first ?? 1; own && row <= own.last; row++) {
       const next = cells.formula(sourceOf(own, change.after(row)), column);
-      // One that is typed stays beside another that is given, such as the sales of a year.
-      const isEntry = !COUNTS.test(next) && given.some((cell) => cell.column === column);
-      if (!cells.formula(row, column) && next && !isEntry)
+      if (!cells.formula(row, column) && next)
         fill(column, change.after(row), textInColumn(cells, own, change, change.after(row)));
     }
   }

@@ -18,6 +18,8 @@ export interface Home {
   readonly rowOf?: ((row: number) => number | undefined) | undefined;
   /** An empty row would show there. */
   readonly isChart?: boolean;
+  /** Of one cell, a name stays that of one. */
+  readonly isName?: boolean;
 }
 
 export const isSameName = (one: string | undefined, other: string): boolean =>
@@ -45,7 +47,8 @@ function movedCells(cells: string, change: RowChange, home: Home, isBeginning: b
       ? written[0] === String(home.row) && (isRunning || home.isFilled !== false)
       : written.at(-1) === String(home.row) && (isRunning || isInList);
   const isBeside = home.isChart && !isOfList(cells, change);
-  const mayGrow = (first < last || isColumn) && (!isSoFar || Boolean(home.rowOf)) && !isBeside;
+  const mayGrow =
+    (first < last || (isColumn && !home.isName)) && (!isSoFar || Boolean(home.rowOf)) && !isBeside;
   const places = rowsAfter(change, first, last, mayGrow);
   if (first <= last && places[0] > places[1] && !own.some(Boolean)) return GONE;
   const rows = own.map((row, at) => row ?? places[at]);

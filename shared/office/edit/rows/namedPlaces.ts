@@ -160,10 +160,10 @@ function moveElement(part: Part, element: Element, rowOf: Home['rowOf']): void {
   if (localName === 'sheetData') return;
   const isOwn = isSameName(part.sheet, part.change.sheet);
   const areas = isOwn ? findAreas(element) : '';
-  const ownRowOf =
-    localName === 'definedName' ? (row: number) => row : ruleRows(areas, part.change);
+  const isName = localName === 'definedName';
+  const ownRowOf = isName ? (row: number) => row : ruleRows(areas, part.change);
   const isChart = element.ownerDocument!.documentElement!.localName === 'chartSpace';
-  const home = { sheet: part.sheet, rowOf: ownRowOf ?? rowOf, isChart };
+  const home = { sheet: part.sheet, rowOf: ownRowOf ?? rowOf, isChart, isName };
   if (isOwn && /anchor$/i.test(localName ?? '') && moveAnchor(element, part.change)) {
     part.isChanged = true;
     if (!element.parentNode) return;

@@ -30,7 +30,7 @@ export interface RunningColumn extends FilledColumn {
 }
 
 /** Each is one more than the one before. */
-export const COUNTS = /\+ *1\b(?!\.)/;
+const COUNTS = /\+ *1\b(?!\.)/;
 
 const readsBeside = (formula: string, row: number, column: number) =>
   ownReferences(formula).some(
@@ -80,8 +80,6 @@ function findStart(
     cells.kinds(typed).get(column) === 'number' &&
     cells.kinds(before).get(column) === 'number';
   const next = cells.formula(row, column);
-  const isNumber =
-    COUNTS.test(next) && ownReferences(next).every(({ first }) => first.column === column);
   const losesTyped = isMiddle && change.isGone(typed) && !change.isGone(before);
   // Of `B2*1.05` the typed beginning is the value of its own year, and none of the next.
   const isGrowth =
@@ -90,8 +88,7 @@ function findStart(
     !COUNTS.test(next) &&
     !cells.formula(typed, column) &&
     !losesTyped;
-  const belongsToEntry = change.isInsertion ? isMiddle && !isNumber : isGrowth;
-  return { more: belongsToEntry ? 0 : more, losesTyped };
+  return { more: isGrowth ? 0 : more, losesTyped };
 }
 
 /** The cells round this one that are filled with its formula. */

@@ -49,21 +49,20 @@ export function withNewTerms(
   rows: RowBlock,
   place: ListPlace | undefined,
 ): string {
-  if (!place?.isCounted || !SUM.test(formula)) return formula;
+  if (!place?.isCounted || !isSumOfCells(formula)) return formula;
   const read = findReferences(formula);
-  const column = read[0]?.first.column;
-  if (
-    column === undefined ||
-    read.some(({ sheet = home, first }) => sheet !== place.cells.name || first.column !== column)
-  ) {
-    return formula;
-  }
   const beside = place.side === 'above' ? rows.first - 1 : rows.last + 1;
   const term = new RegExp(`(^|[-+(,])(${CELL})(?!\\d)`, 'giu');
   const terms = Array.from(formula.matchAll(term), ([, sign, cell]) => ({
     isLess: sign === '-',
     row: Number(/\d+$/.exec(cell!)),
   }));
+  // A name such as Rate2 looks like a cell.
+  if (terms.length !== read.length) return formula;
+  const { column } = read[0]!.first;
+  const isOther = ({ sheet = home, first }: (typeof read)[number]) =>
+    sheet !== place.cells.name || first.column !== column;
+  if (read.some(isOther)) return formula;
   const named = terms.map(({ row }) => row);
   return formula.replace(term, (all: string, sign: string, cell: string) => {
     if (Number(/\d+$/.exec(cell)) !== beside) return all;
