@@ -1,6 +1,6 @@
 /**
  * Changes a workbook as an agent asks for it:
- * 1. Rows are put into a list or taken out, and all that names cells follows (`rows/changeRows.ts`).
+ * 1. Rows are put into a list or taken out, and all that names cells follows (`rows/insertAndRemove.ts`).
  * 2. Values are written as a person would type them. Tables grow, and results that are wrong now go
  *    (`officeDocument.ts`).
  * 3. The answer shows what stands there now, and names formulas that don't count it
@@ -12,11 +12,11 @@ import { storedFormula } from '../make/sheets/formulaText.ts';
 import { type OfficePackage, withOwnBudget } from '../officePackage.ts';
 import { NOT_CALCULATED, readSheetRows } from '../officeText.ts';
 import type { EditPage } from './editPage.ts';
-import { loadSheets, type OtherChanges } from './officeDocument.ts';
+import { editSheets, type OtherChanges } from './officeDocument.ts';
 import { type ChangedCells, describeChange } from './rows/changeRemarks.ts';
-import { insertRows, removeRows } from './rows/changeRows.ts';
-import type { RowBlock } from './rows/rowChange.ts';
-import { SheetCells } from './rows/sheetCells.ts';
+import { insertRows, removeRows } from './rows/insertAndRemove.ts';
+import type { RowBlock } from './rows/newPlaces.ts';
+import { SheetCells } from './sheetCells.ts';
 import { findOpenSheets, readCells, readWorkbook } from './rows/workbook.ts';
 
 type Value = string | number | boolean | null;
@@ -113,7 +113,7 @@ async function write(
   changes?: OtherChanges,
 ): Promise<Answer> {
   const edits = new Map(Array.from(texts, ([cell, text]) => [`${path}#${cell}`, text]));
-  await loadSheets(file, edits, true, changes);
+  await editSheets(file, edits, true, changes);
   // One that cannot be read can still have been changed.
   const shown = await readSheets(file).catch(() => []);
   const unknown = shown
@@ -143,7 +143,7 @@ async function setCells(
   sheetName: string | undefined,
   texts: ReadonlyMap<string, string>,
 ): Promise<Answer> {
-  const sheet = findSheet(await loadSheets(file, new Map(), true), sheetName);
+  const sheet = findSheet(await editSheets(file, new Map(), true), sheetName);
   checkCells(sheet, [...texts.keys()]);
   const path = sheet.prefix!.slice(0, -1);
   const known = new Map(sheet.fields.map(({ id, value }) => [id, value]));

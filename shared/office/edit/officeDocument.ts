@@ -56,7 +56,7 @@ export async function refuseGuarded(file: OfficePackage, body: string): Promise<
   if (settings && isGuarded(settings)) throw new Error('请在 Word 中编辑受保护或开启修订的文档。');
 }
 
-async function loadWord(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
+async function editWord(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
   const word = await readWord(file);
   if (!word) throw new Error(NO_CONTENT);
   const { document, path } = word;
@@ -84,7 +84,7 @@ async function findListedParts(
   );
 }
 
-async function loadSlides(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
+async function editSlides(file: OfficePackage, edits: Edits): Promise<EditPage[]> {
   const main = await findMainPart(file, PRESENTATION);
   const entries = xmlElements(await readRequiredPart(file, main), 'sldId');
   const pages: EditPage[] = [];
@@ -136,7 +136,7 @@ export interface OtherChanges {
 }
 
 /** The cells of a workbook, and the edits made in it. */
-export async function loadSheets(
+export async function editSheets(
   file: OfficePackage,
   edits: Edits,
   takesFormulas = false,
@@ -194,7 +194,7 @@ export async function loadSheets(
   return pages;
 }
 
-const loaders = { docx: loadWord, pptx: loadSlides, xlsx: loadSheets };
+const editors = { docx: editWord, pptx: editSlides, xlsx: editSheets };
 
 /**
  * The pages as they were read, and the package with the edits in it. Fails with a text for the user.
@@ -207,7 +207,7 @@ export async function loadOfficeDocument(
   takesFormulas = false,
 ): Promise<{ pages: EditPage[]; zip: JSZip }> {
   const file = await openEditablePackage(bytes);
-  const pages = await loaders[kind](file, edits, takesFormulas);
+  const pages = await editors[kind](file, edits, takesFormulas);
   if (!pages.some((page) => page.grid || page.fields.length > 0)) throw new Error(NOTHING_TO_EDIT);
   return { pages, zip: file.zip };
 }

@@ -15,7 +15,7 @@ import {
   writeCell,
 } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
-import { goesOn, handOnFormula, isReplaceable } from './filledFormulas.ts';
+import { goesOn, handOnFormula, isReplaceable } from './sharedFormulas.ts';
 import { findLockedCells } from './lockedCells.ts';
 import { takeLook } from './newCellLooks.ts';
 import { formatResults } from './resultFormats.ts';

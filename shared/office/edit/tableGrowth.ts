@@ -5,7 +5,7 @@ import { findReferences } from '../formulas/formulaSyntax.ts';
 import { readTable, spellOutTables } from '../formulas/tableNames.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { findCellAbove } from './cellWriting.ts';
-import { formulaOf } from './filledFormulas.ts';
+import { formulaOf } from './sharedFormulas.ts';
 
 type Range = ReturnType<typeof parseCellRange>;
 

@@ -2,7 +2,7 @@
 import type { Element } from '@xmldom/xmldom';
 import { childElements } from '../../xmlParts.ts';
 import { afterChange } from './movedFormulas.ts';
-import { type RowChange, rowsAfter } from './rowChange.ts';
+import { type RowChange, rowsAfter } from './newPlaces.ts';
 
 const numberIn = (corner: Element | undefined, name: string): Element | undefined =>
   corner ? childElements(corner, name)[0] : undefined;

@@ -3,7 +3,7 @@ import type { Document, Element } from '@xmldom/xmldom';
 import { parseCellRef } from '../../cells/cellRefs.ts';
 import { childElements, xmlElements } from '../../xmlParts.ts';
 import { findOrCreateCell, writeCell } from '../cellWriting.ts';
-import type { ListPlace } from './newRows.ts';
+import type { ListPlace } from './joinedList.ts';
 
 const isArray = (cell: Element | undefined) =>
   cell !== undefined && childElements(cell, 'f')[0]?.getAttribute('t') === 'array';

@@ -5,7 +5,7 @@ import type { SheetRows } from '../../officeText.ts';
 import { rowLine } from '../lines/shownLines.ts';
 import { findMisled, type Replaced } from './misledFormulas.ts';
 import { covers, findOverlooking, type Place } from './overlookedEntries.ts';
-import { isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
+import { isOfRow, ownReferences, type SheetCells } from '../sheetCells.ts';
 
 const LONGEST_LINE = 200;
 const LONGEST_LIST = 600;

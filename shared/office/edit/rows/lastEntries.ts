@@ -2,7 +2,7 @@
 import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences } from '../../formulas/formulaSyntax.ts';
 import type { RunningColumn } from './runningColumns.ts';
-import { ownReferences, type SheetCells } from './sheetCells.ts';
+import { ownReferences, type SheetCells } from '../sheetCells.ts';
 
 /** Whether a cell outside its list reads this one alone. */
 function isReadAlone(sheets: readonly SheetCells[], own: SheetCells, row: number, column: number) {

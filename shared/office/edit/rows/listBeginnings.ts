@@ -1,5 +1,5 @@
 /** Where a list begins: a new row right above its first entry belongs to it. */
-import { findSummed, ownReferences, type SheetCells } from './sheetCells.ts';
+import { findSummed, ownReferences, type SheetCells } from '../sheetCells.ts';
 
 type RowKinds = ReturnType<SheetCells['kinds']>;
 

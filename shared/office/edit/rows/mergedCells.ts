@@ -2,9 +2,9 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { childElements, xmlElements } from '../../xmlParts.ts';
-import type { ListPlace, NewCell, NewRows } from './newRows.ts';
-import type { RowChange } from './rowChange.ts';
-import type { SheetCells } from './sheetCells.ts';
+import type { ListPlace, NewCell, NewRows } from './joinedList.ts';
+import type { RowChange } from './newPlaces.ts';
+import type { SheetCells } from '../sheetCells.ts';
 
 const coveredError = ({ row, column }: NewCell) =>
   new Error(`Leave out ${columnLetters(column)}${row}: a merged cell covers it.`);

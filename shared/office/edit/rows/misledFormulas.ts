@@ -2,7 +2,7 @@
 import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
 import { covers, type Place } from './overlookedEntries.ts';
-import { ownReferences, type SheetCells } from './sheetCells.ts';
+import { ownReferences, type SheetCells } from '../sheetCells.ts';
 
 export interface Replaced {
   /** The changed cells. */

@@ -1,7 +1,7 @@
 /** Which formulas count what stands beside new entries, but not these. */
 import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
-import { findSummed, isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
+import { findSummed, isOfRow, ownReferences, type SheetCells } from '../sheetCells.ts';
 import { isSumOfCells } from './sumsOfCells.ts';
 
 export interface Place {

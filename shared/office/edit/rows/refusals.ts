@@ -2,9 +2,9 @@
 import type { Document } from '@xmldom/xmldom';
 import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { xmlElements } from '../../xmlParts.ts';
-import { touches, type RowChange } from './rowChange.ts';
-import type { NewRows } from './newRows.ts';
-import { findSummed, type SheetCells } from './sheetCells.ts';
+import { touches, type RowChange } from './newPlaces.ts';
+import type { NewRows } from './joinedList.ts';
+import { findSummed, type SheetCells } from '../sheetCells.ts';
 import type { Workbook } from './workbook.ts';
 
 /** A table keeps its heading, its totals and one row, and a pivot table stays as it is. */

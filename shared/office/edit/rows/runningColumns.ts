@@ -4,8 +4,8 @@
  */
 import { findReferences } from '../../formulas/formulaSyntax.ts';
 import { styleOf } from '../cellStyles.ts';
-import { type RowBlock, type RowChange, rowsAfter, touches } from './rowChange.ts';
-import { isOfRow, ownReferences, type SheetCells } from './sheetCells.ts';
+import { type RowBlock, type RowChange, rowsAfter, touches } from './newPlaces.ts';
+import { isOfRow, ownReferences, type SheetCells } from '../sheetCells.ts';
 
 interface FilledColumn {
   readonly column: number;

@@ -11,7 +11,7 @@ import {
 import { relationshipId, xmlElements, xmlText } from '../../xmlParts.ts';
 import { readRequiredPart } from '../editablePackage.ts';
 import { isProtected } from '../lockedCells.ts';
-import { SheetCells } from './sheetCells.ts';
+import { SheetCells } from '../sheetCells.ts';
 
 /** No cell is named in these. */
 const UNTOUCHED =

@@ -3,10 +3,10 @@ import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
 import { childElements } from '../../xmlParts.ts';
 import { afterChange, asInRow } from './movedFormulas.ts';
-import type { ListPlace, NewRows } from './newRows.ts';
-import type { RowChange } from './rowChange.ts';
+import type { ListPlace, NewRows } from './joinedList.ts';
+import type { RowChange } from './newPlaces.ts';
 import { type RunningColumn, sourceOf } from './runningColumns.ts';
-import { isOfRow, type SheetCells } from './sheetCells.ts';
+import { isOfRow, type SheetCells } from '../sheetCells.ts';
 
 /** What a cell of a running column has in this row afterwards: a formula, or the number of the first. */
 export function textInColumn(

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { officeFile, partText, sheetFile } from '../../../../tests/officeFiles.ts';
-import { columnLetters } from '../../cells/cellRefs.ts';
-import { extractSheetRows } from '../../officeText.ts';
-import { changeWorkbook, type WorkbookChange } from '../changeWorkbook.ts';
-import { openEditablePackage } from '../editablePackage.ts';
-import { moveShapes } from './anchors.ts';
-import { insertion } from './rowChange.ts';
+import { officeFile, partText, sheetFile } from '../../../tests/officeFiles.ts';
+import { columnLetters } from '../cells/cellRefs.ts';
+import { extractSheetRows } from '../officeText.ts';
+import { changeWorkbook, type WorkbookChange } from './changeWorkbook.ts';
+import { openEditablePackage } from './editablePackage.ts';
+import { moveShapes } from './rows/anchors.ts';
+import { insertion } from './rows/newPlaces.ts';
 
 const SHEET = '门店';
 

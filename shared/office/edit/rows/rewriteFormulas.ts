@@ -5,12 +5,12 @@ import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
 import { childElements } from '../../xmlParts.ts';
 import { styleOf } from '../cellStyles.ts';
 import { writeCell } from '../cellWriting.ts';
-import { textInColumn } from './filledCells.ts';
+import { textInColumn } from './continuedFormulas.ts';
 import { afterChange } from './movedFormulas.ts';
-import type { ListPlace } from './newRows.ts';
-import { movedRange, type RowChange, rowsAfter, touches } from './rowChange.ts';
+import type { ListPlace } from './joinedList.ts';
+import { movedRange, type RowChange, rowsAfter, touches } from './newPlaces.ts';
 import type { RunningColumn } from './runningColumns.ts';
-import type { SheetCells } from './sheetCells.ts';
+import type { SheetCells } from '../sheetCells.ts';
 import { GONE, withNewTerms } from './sumsOfCells.ts';
 
 /** Those that were filled from one cell stay so, as far as it still tells them. */

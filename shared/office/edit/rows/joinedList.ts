@@ -1,7 +1,7 @@
 /** What new rows are to the list that they are put into. */
 import { SUMMARY } from '../../cells/totalLabels.ts';
 import { beginsBelow } from './listBeginnings.ts';
-import { findSummed, type SheetCells } from './sheetCells.ts';
+import { findSummed, type SheetCells } from '../sheetCells.ts';
 
 /** What will stand in a cell, as a person would type it. */
 export interface NewCell {

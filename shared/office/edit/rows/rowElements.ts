@@ -4,9 +4,9 @@ import { LAST_ROW } from '../../cells/cellRefs.ts';
 import { childElements } from '../../xmlParts.ts';
 import { styleOf } from '../cellStyles.ts';
 import { createLike } from '../xmlWriting.ts';
-import type { ListPlace } from './newRows.ts';
-import type { RowChange } from './rowChange.ts';
-import { rowNumber, type SheetCells } from './sheetCells.ts';
+import type { ListPlace } from './joinedList.ts';
+import type { RowChange } from './newPlaces.ts';
+import { rowNumber, type SheetCells } from '../sheetCells.ts';
 
 function setNumber(row: Element, number: number): void {
   row.setAttribute('r', String(number));

@@ -1,21 +1,21 @@
 /** Puts rows into a sheet, or takes some out, and moves what lies below, wherever the workbook names it. */
 import { columnLetters, LAST_COLUMN, parseCellRef } from '../../cells/cellRefs.ts';
 import { childElements, xmlElements } from '../../xmlParts.ts';
-import { handOnFormula } from '../filledFormulas.ts';
+import { handOnFormula } from '../sharedFormulas.ts';
 import type { OtherChanges } from '../officeDocument.ts';
 import { moveShapes } from './anchors.ts';
 import { fillArrays } from './arrayFormulas.ts';
-import { moveCellFormulas } from './cellFormulas.ts';
-import { fillCells } from './filledCells.ts';
+import { moveCellFormulas } from './rewriteFormulas.ts';
+import { fillCells } from './continuedFormulas.ts';
 import { findHeirs } from './lastEntries.ts';
 import { keepMerged, mergeNewRows, withoutGroupNames } from './mergedCells.ts';
-import { movePlaces } from './namedPlaces.ts';
-import { findListPlace, type ListPlace, type NewRows } from './newRows.ts';
+import { movePlaces } from './movedPlaces.ts';
+import { findListPlace, type ListPlace, type NewRows } from './joinedList.ts';
 import { checkGap, checkRemoval, checkTables, checkTotals } from './refusals.ts';
-import { insertion, removal, type RowBlock, type RowChange } from './rowChange.ts';
+import { insertion, removal, type RowBlock, type RowChange } from './newPlaces.ts';
 import { findRunningColumns, isCalendar, type RunningColumn } from './runningColumns.ts';
-import type { SheetCells } from './sheetCells.ts';
-import { moveRows } from './sheetRows.ts';
+import type { SheetCells } from '../sheetCells.ts';
+import { moveRows } from './rowElements.ts';
 import { readCells, type Workbook } from './workbook.ts';
 
 /** The sheets that a change may reach, by path. */

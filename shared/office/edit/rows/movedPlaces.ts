@@ -4,7 +4,7 @@ import { findCellPlace, parseCellRange } from '../../cells/cellRefs.ts';
 import { childElements } from '../../xmlParts.ts';
 import { moveAnchor } from './anchors.ts';
 import { afterChange, type Home, isSameName } from './movedFormulas.ts';
-import { touches, movedRange, type RowChange, rowsAfter } from './rowChange.ts';
+import { touches, movedRange, type RowChange, rowsAfter } from './newPlaces.ts';
 import { GONE } from './sumsOfCells.ts';
 
 /** Attributes that name cells of the sheet to which their part belongs. */

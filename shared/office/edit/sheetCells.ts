@@ -1,9 +1,9 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { parseCellRef } from '../../cells/cellRefs.ts';
-import { SUMMARY } from '../../cells/totalLabels.ts';
-import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
-import { childElements, xmlElements, xmlText } from '../../xmlParts.ts';
-import { styleOf } from '../cellStyles.ts';
+import { parseCellRef } from '../cells/cellRefs.ts';
+import { SUMMARY } from '../cells/totalLabels.ts';
+import { findReferences, movedFormula } from '../formulas/formulaSyntax.ts';
+import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
+import { styleOf } from './cellStyles.ts';
 
 export const rowNumber = (row: Element): number => Number(row.getAttribute('r'));
 
