@@ -200,6 +200,18 @@ test.each([
   await expect(extractOfficeText(await file, isWord)).rejects.toThrow(message);
 });
 
+test('results that a program has left at 0 for others to work out are worked out', async () => {
+  const rows =
+    '<row><c><v>5</v></c><c r="B1"><f>A1*2</f><v>0</v></c><c r="C1" t="str"><f>""</f><v/></c></row>';
+  const parts = workbook([{ name: '流水', rows: rows.replace('<c>', '<c r="A1">') }]);
+  const read = (setting: string) => {
+    const book = parts['xl/workbook.xml'].replace('</sheets>', `$&${setting}`);
+    return pack({ ...parts, 'xl/workbook.xml': book }).then(extractSheetRows);
+  };
+  expect((await read('<calcPr fullCalcOnLoad="1"/>'))[0]!.rows).toEqual([['5', '10', '']]);
+  expect((await read(''))[0]!.rows).toEqual([['5', '0', '']]);
+});
+
 test('a damaged file, and one that lists very many parts, are refused', async () => {
   const damaged = await pack(wordFile(`<w:p>${run('正文'.repeat(500))}</w:p>`));
   damaged.fill(0xff, 100, 110);

@@ -436,6 +436,20 @@ test('who adds to a list is told what leaves the new entry out', async () => {
   expect(await set([{ cell: 'B4', value: 200 }])).toBe('Edited a.xlsx (1 cell)');
 });
 
+test('rows are named by their places in what was read, also after own changes', async () => {
+  await put('a.xlsx', await sheetFile('<row r="1"><c r="A1"><v>1</v></c></row>'));
+  const set = (value: number) =>
+    call('set_cells', { path: 'a.xlsx', sheet: '门店', cells: [{ cell: 'A2', value }] });
+  // A file that nobody has read can still be changed.
+  await set(2);
+  expect(await set(3)).toBe('Edited a.xlsx (1 cell)');
+  await put('a.xlsx', await sheetFile('<row r="1"><c r="A1"><v>7</v></c></row>'));
+  const remove = () => call('remove_rows', { path: 'a.xlsx', sheet: '门店', rows: '1' });
+  expect(await remove()).toContain('has changed since you read');
+  await read('a.xlsx');
+  expect(await remove()).toBe('Edited a.xlsx (removed: 7)');
+});
+
 test('a document that the user has changed is not made anew before it was read', async () => {
   const input = { path: 'a.docx', markdown: 'new', overwrite: true };
   await call('create_document', input);

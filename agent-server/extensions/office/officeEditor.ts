@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { WorkbookChange } from '../../../shared/office/edit/changeWorkbook.ts';
 import type { ToolCallContext, ToolSource } from '../../contracts.ts';
-import { noteKnown } from '../developer/knownFiles.ts';
+import { noteKnown, refuseIfChanged } from '../developer/knownFiles.ts';
 import { inspectPath, resolvePath } from '../developer/places.ts';
 import { readBytes } from '../developer/readBytes.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
@@ -10,6 +10,22 @@ import { runJob } from './runJob.ts';
 import { kindOf, pathOf } from './toolInputs.ts';
 
 const inspect = ({ path }: { path: string }, workingDir: string) => inspectPath(path, workingDir);
+
+/** Rows and cells are named by their places, which the user may have moved since. */
+async function inspectPlaces(
+  { path }: { path: string },
+  workingDir: string,
+  sessionId: string | undefined,
+) {
+  const place = await inspectPath(path, workingDir);
+  const file = resolvePath(path, workingDir);
+  // Nobody is asked about a call that fails. Elsewhere a look needs the user's leave.
+  const bytes = place.isSensitive
+    ? null
+    : await readBytes(file, FILE_LIMIT_BYTES).catch(() => null);
+  if (sessionId && bytes) await refuseIfChanged(sessionId, file, bytes);
+  return place;
+}
 
 const cellValue = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const sheetName = z.string().optional().describe('Its name; needed when there are several');
@@ -68,7 +84,7 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
       }),
   });
 
-  const changeSheet = (
+  const changeRows = (
     path: string,
     sheet: string | undefined,
     change: WorkbookChange,
@@ -102,8 +118,14 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
         .min(1),
     }),
     readOnly: false,
-    inspect,
-    run: ({ path, sheet, cells }, context) => changeSheet(path, sheet, { cells }, context),
+    inspect: inspectPlaces,
+    run: ({ path, sheet, cells }, context) =>
+      changeOfficeFile(
+        path,
+        context,
+        (bytes) => runJob('setCells', [bytes, sheet, cells], limitSeconds, context.signal),
+        true,
+      ),
   });
 
   const insertRows = ownTool({
@@ -120,9 +142,9 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
       rows: z.array(z.array(cellValue)).min(1),
     }),
     readOnly: false,
-    inspect,
+    inspect: inspectPlaces,
     run: ({ path, sheet, below, rows }, context) =>
-      changeSheet(path, sheet, { below, rows }, context),
+      changeRows(path, sheet, { below, rows }, context),
   });
 
   const removeRows = ownTool({
@@ -140,8 +162,8 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
         .describe('Such as "5" or "5-7, 12"'),
     }),
     readOnly: false,
-    inspect,
-    run: ({ path, sheet, rows }, context) => changeSheet(path, sheet, { removed: rows }, context),
+    inspect: inspectPlaces,
+    run: ({ path, sheet, rows }, context) => changeRows(path, sheet, { removed: rows }, context),
   });
 
   return ownToolSource('computercontroller', [

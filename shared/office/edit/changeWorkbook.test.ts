@@ -215,11 +215,25 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['=A3+1 | =B3-10', '=A4+1 | =B4-10'],
   ],
   [
-    'a second balance goes on from the first, which begins elsewhere',
-    ['50', 'In | Out | Balance', '7 | 0 | =A1+A3-B3'],
-    3,
-    ['0 | 2'],
-    ['7 | 0 | =A1+A3-B3', '0 | 2 | =C3+A4-B4'],
+    'a typed first year stays one when another comes above it',
+    ['Year | Sales', '2026 | 100', '2027 | =B2*2', '2028 | =B3*2'],
+    1,
+    ['2025'],
+    ['2025', '2026 | 100', '2027 | =B3*2', '2028 | =B4*2'],
+  ],
+  [
+    'a total beside the list counts a new last entry, and that of a week none of the next',
+    ['Km | Week', '5', '6 | =SUM(A2:A3)', '7', '8 | =SUM(A4:A5) |  | =SUM(A2:A5)'],
+    5,
+    ['9'],
+    ['8 | =SUM(A4:A5) |  | =SUM(A2:A6)', '9'],
+  ],
+  [
+    'a name with digits is no cell',
+    ['5', '6', '=SUM(Rate2,A1)', '=Table1'],
+    2,
+    ['7'],
+    ['7', '=SUM(Rate2,A1)', '=Table1'],
   ],
   [
     'the next name is taken over from another list',
@@ -290,6 +304,7 @@ test.each<[string, string[], rows: string, after: string[]]>([
 
 test.each<[string, string[], rows: string, error: string]>([
   ['a value that is read alone', ['Rent | 5', 'Food | 6', 'Twice | =B1*2'], '1', 'B3 would lose'],
+  ['the first year of a forecast', ['2026 | 9', '2027 | =B1*2', '2028 | =B2*2'], '1', 'B2 would'],
   ['one side of a difference', ['5', '6', '=A2-A1'], '1', 'A3 would lose'],
   ['the balance carried over', ['9 | 9', '1 | =B1+A2', '2 | =B2+A3'], '1', 'B2 would lose'],
   ['an entry of the list beside', ['Ann | 5 |  | Bob | 6', 'Cid | 5'], '1', 'D1 seems to belong'],
@@ -303,6 +318,80 @@ test.each<[string, string[], below: number, rows: string[], error: string]>([
 ])('%s is not added', async (_, before, below, rows, error) => {
   const given = rows.map(values);
   await expect(change(await sheetOf(before), { below: below, rows: given })).rejects.toThrow(error);
+});
+
+test.each<[string, string[], WorkbookChange, remarks: string[]]>([
+  [
+    'one value is changed',
+    ['Item | Km', 'Tea | 5', 'All | =SUM(B2:B2)'],
+    { cells: [{ cell: 'B2', value: 6 }] },
+    [],
+  ],
+  [
+    'totals of all kinds end above a new entry',
+    ['Km | =SUM(A2:A3) | =A2+A3 | =SUMIF($A$2:$A$3,D1)', '5 | | =A2*2', '6 | | =A3*2'],
+    { cells: [{ cell: 'A4', value: 7 }] },
+    [
+      '| 4 | 7 |',
+      'Not counted in: B1 =SUM(A2:A3), C1 =A2+A3, D1 =SUMIF($A$2:$A$3,D1)',
+      'Without formula: C4 (C3 =A3*2)',
+    ],
+  ],
+  [
+    'the last balance is shown above the list',
+    ['Now | =B4', 'In | Balance', '5 | =A3', '6 | =B3+A4'],
+    {
+      cells: [
+        { cell: 'A5', value: 7 },
+        { cell: 'B5', value: '=B4+A5' },
+      ],
+    },
+    ['| 5 | 7 | 18 [=B4+A5] |', 'Not counted in: B1 =B4'],
+  ],
+  [
+    'the balance of a list with one entry begins elsewhere',
+    ['50', 'In | Out | Balance', '7 | 0 | =A1+A3-B3'],
+    { below: 3, rows: [[0, 2]] },
+    ['| 4 | 0 | 2 |', 'Without formula: C4 (C3 =A1+A3-B3)'],
+  ],
+  [
+    'each week has its total, and the second one is filled in',
+    ['5', '6 | =SUM(A1:A2)', '', ' | =SUM(A3:A4)'],
+    { cells: [{ cell: 'A3', value: 7 }] },
+    ['| 3 | 7 |'],
+  ],
+  [
+    'an entry takes the place of a total that is read elsewhere',
+    ['Km | | =100-A3', '5', '=SUM(A2:A2)'],
+    {
+      cells: [
+        { cell: 'A3', value: 6 },
+        { cell: 'A4', value: '=SUM(A2:A3)' },
+      ],
+    },
+    ['| 4 | 11 [=SUM(A2:A3)] |', 'Also read by: C1 =100-A3'],
+  ],
+])('the answer tells what is to be told where %s', async (_, before, wanted, remarks) => {
+  expect((await change(await sheetOf(before), wanted)).remarks).toEqual(remarks);
+});
+
+test('a sheet is changed whose protection is off, and a table with alternative text', async () => {
+  const before = await officeFile('xlsx', {
+    'xl/worksheets/sheet1.xml': (text) =>
+      text.replace('</sheetData>', '$&<sheetProtection formatCells="0"/>'),
+    'xl/tables/table1.xml': (text) =>
+      text.replace('</table>', '<extLst><ext><x:table xmlns:x="x" altText="a"/></ext></extLst>$&'),
+  });
+  const file = await openEditablePackage(before);
+  await changeWorkbook(file, SHEET, { cells: [{ cell: 'A9', value: true }] });
+  await changeWorkbook(file, '清单', { below: 2, rows: [['茶', 5]] });
+  const bytes = await file.zip.generateAsync({ type: 'uint8array' });
+  expect(await partText(bytes, 'xl/worksheets/sheet1.xml')).toMatch(/"A9"[^>]* t="b"><v>1</);
+  // Its filter ends with it.
+  expect((await partText(bytes, 'xl/tables/table1.xml')).match(/ ref="[^"]*"/g)).toEqual([
+    ' ref="A1:B3"',
+    ' ref="A1:B3"',
+  ]);
 });
 
 test('what names cells goes with them, and back again', async () => {
@@ -325,7 +414,7 @@ test('what names cells goes with them, and back again', async () => {
     'xl/workbook.xml': (text) =>
       text.replace(
         '</sheets>',
-        '$&<definedNames><definedName name="n">门店!$A$2:$A$3+门店!A3</definedName></definedNames>',
+        '$&<definedNames><definedName name="n">门店!$A$2:$A$3+门店!A3+门店!$A$3:$A$3</definedName></definedNames>',
       ),
   });
   const read = async (bytes: Uint8Array) =>
@@ -334,7 +423,7 @@ test('what names cells goes with them, and back again', async () => {
   const { bytes: longer } = await change(before, { below: 3, rows: [[3]] });
   const shown = await read(longer);
   expect(shown.match(/[$A-C]+\$?\d(?::[$A-C]+\$?\d)?/g)!.join(' ')).toBe(
-    'A6:B6 A2:A4 A2 $A$6 A$3 A5 B2:B4 $B$2:$B$4 A6 B6 $B$2:$B$4 C2:C4 A3:B3 C3 $A$2:$A$4 A3',
+    'A6:B6 A2:A4 A2 $A$6 A$3 A5 B2:B4 $B$2:$B$4 A6 B6 $B$2:$B$4 C2:C4 A3:B3 C3 $A$2:$A$4 A3 $A$3:$A$3',
   );
   // An empty row would show in the chart of another list beside.
   expect(await partText(longer, 'xl/charts/chart1.xml')).toMatch(/A\$2:\$A\$4.*E\$2:\$E\$3/);

@@ -21,8 +21,13 @@ import { findOpenSheets, readCells, readWorkbook } from './rows/workbook.ts';
 
 type Value = string | number | boolean | null;
 
+export interface CellChange {
+  readonly cell: string;
+  readonly value: Value;
+}
+
 export type WorkbookChange =
-  | { readonly cells: readonly { readonly cell: string; readonly value: Value }[] }
+  | { readonly cells: readonly CellChange[] }
   /** Rows of a list, right below one of its rows. */
   | { readonly below: number; readonly rows: readonly (readonly Value[])[] }
   /** Such as "5-7, 12". */

@@ -2,7 +2,6 @@ import type { Element } from '@xmldom/xmldom';
 import { findCellPlace, parseCellRange, parseCellRef } from '../cells/cellRefs.ts';
 import { movedFormula } from '../formulas/formulaSyntax.ts';
 import { childElements } from '../xmlParts.ts';
-import { findCellAbove } from './cellWriting.ts';
 
 const isFilled = (formula: Element) => formula.getAttribute('t') === 'shared';
 
@@ -19,29 +18,6 @@ export function isReplaceable(formula: Element): boolean {
 }
 
 const placeOf = (cell: Element) => parseCellRef(cell.getAttribute('r') ?? '');
-
-/** The formula of a cell, also where the first of those that it was filled into spells it out. */
-export function formulaOf(cell: Element | undefined): string {
-  const [formula] = cell ? childElements(cell, 'f') : [];
-  if (!cell || !formula) return '';
-  if (formula.textContent || !isFilled(formula)) return formula.textContent ?? '';
-  const id = formula.getAttribute('si');
-  for (let row = cell.parentNode; row; row = row.previousSibling) {
-    for (const other of childElements(row, 'c')) {
-      const [own] = childElements(other, 'f');
-      if (!own?.textContent || own.getAttribute('si') !== id) continue;
-      const [[down, right], [top, left]] = [placeOf(cell), placeOf(other)];
-      return movedFormula(own.textContent, down - top, right - left);
-    }
-  }
-  return '';
-}
-
-/** Whether a cell has the formula of the one above it, filled down. */
-export function goesOn(cell: Element): boolean {
-  const above = formulaOf(findCellAbove(cell));
-  return above !== '' && movedFormula(above, 1, 0) === formulaOf(cell);
-}
 
 /** The next cell that is filled with the same formula. */
 function findHeir(cell: Element, formula: Element): Element | undefined {

@@ -2,6 +2,7 @@ import type { Document, Element } from '@xmldom/xmldom';
 import { parseCellRef } from '../cells/cellRefs.ts';
 import { SUMMARY } from '../cells/totalLabels.ts';
 import { findReferences, movedFormula } from '../formulas/formulaSyntax.ts';
+import { sharedFormulaReader } from '../formulas/storedSheet.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { styleOf } from './cellStyles.ts';
 
@@ -39,21 +40,18 @@ export class SheetCells {
     this.name = name;
     this.#strings = strings;
     this.rows = new Map(xmlElements(sheet, 'row').map((row) => [rowNumber(row), row]));
-    const firsts = new Map<string | null, [text: string, row: number, column: number]>();
+    const read = sharedFormulaReader();
     for (const [number, row] of this.rows) {
       const cells = new Map<number, Element>();
       this.#cells.set(number, cells);
       for (const cell of childElements(row, 'c')) {
-        const [, column] = parseCellRef(cell.getAttribute('r') ?? '');
-        cells.set(column, cell);
-        const [formula] = childElements(cell, 'f');
+        const place = parseCellRef(cell.getAttribute('r') ?? '');
+        cells.set(place[1], cell);
+        const [written] = childElements(cell, 'f');
+        const formula = written && read(written, written.textContent ?? '', place);
         if (!formula) continue;
-        const text = formula.textContent ?? '';
-        // Only the first of the cells that were filled with a formula spells it out.
-        const id = formula.getAttribute('t') === 'shared' && formula.getAttribute('si');
-        if (id && text) firsts.set(id, [text, number, column]);
-        const [first, top, left] = (id && firsts.get(id)) || [text, number, column];
-        this.#formulas.set(cell, text || movedFormula(first, number - top, column - left));
+        const { text, down, right } = formula;
+        this.#formulas.set(cell, down || right ? movedFormula(text, down, right) : text);
       }
     }
   }

@@ -15,8 +15,9 @@ import {
   writeCell,
 } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
-import { goesOn, handOnFormula, isReplaceable } from './sharedFormulas.ts';
+import { handOnFormula, isReplaceable } from './sharedFormulas.ts';
 import { findLockedCells } from './lockedCells.ts';
+import { SheetCells } from './sheetCells.ts';
 import { takeLook } from './newCellLooks.ts';
 import { formatResults } from './resultFormats.ts';
 
@@ -149,8 +150,8 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
   const own = Array.from(edits)
     .filter(([id]) => id.startsWith(prefix))
     .map(([id, text]) => [id.slice(prefix.length), text] as const);
-  /** New formulas whose results their cells may show as something else. */
-  const unsure = new Set<Element>();
+  /** New formulas, and whether their cells were untouched. */
+  const written = new Map<Element, boolean>();
   let last: Element | undefined;
   // From the top, since a cell may take the format of the one above.
   for (const [reference, text] of own.sort(byRow)) {
@@ -170,14 +171,21 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
     if (isBlank && text) takeLook(cell, text, workbook.styles);
     handOnFormula(cell);
     writeText(cell, isCode ? `'${text}` : text, workbook);
-    const isFormula = childElements(cell, 'f').length > 0;
-    const isPlain = workbook.styles.showsAnyNumber(styleOf(cell));
-    if (isFormula && (isPlain || (isBlank && !goesOn(cell)))) unsure.add(cell);
+    if (childElements(cell, 'f').length > 0) written.set(cell, isBlank);
     reach(reference);
     if (isNew) dimension?.setAttribute('ref', `A1:${columnLetters(lastColumn)}${lastRow}`);
   }
 
-  if (unsure.size > 0) formatResults(sheetData, unsure, workbook.styles);
+  if (written.size > 0) {
+    const cells = new SheetCells(name, document, workbook.strings);
+    // Their results may show as something else in their cells.
+    const unsure = Array.from(written).flatMap(([cell, isBlank]) => {
+      const isPlain = workbook.styles.showsAnyNumber(styleOf(cell));
+      const goesOn = cells.goesOn(...parseCellRef(cell.getAttribute('r') ?? ''));
+      return isPlain || (isBlank && !goesOn) ? cell : [];
+    });
+    if (unsure.length > 0) formatResults(sheetData, new Set(unsure), workbook.styles);
+  }
 
   const rows = Math.min(LAST_ROW, Math.max(30, lastRow + 5));
   const cols = Math.min(LAST_COLUMN, Math.max(8, lastColumn + 2));

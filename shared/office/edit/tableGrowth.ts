@@ -1,11 +1,10 @@
 import type { Document, Element } from '@xmldom/xmldom';
-import { type CellPlace, columnLetters, findCellPlace, parseCellRange } from '../cells/cellRefs.ts';
+import { type CellPlace, columnLetters, parseCellRange } from '../cells/cellRefs.ts';
 import { SUMMARY, TOTAL } from '../cells/totalLabels.ts';
 import { findReferences } from '../formulas/formulaSyntax.ts';
 import { readTable, spellOutTables } from '../formulas/tableNames.ts';
-import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
-import { findCellAbove } from './cellWriting.ts';
-import { formulaOf } from './sharedFormulas.ts';
+import { childElements, xmlElements } from '../xmlParts.ts';
+import { SheetCells } from './sheetCells.ts';
 
 type Range = ReturnType<typeof parseCellRange>;
 
@@ -22,12 +21,12 @@ const PERIOD = new RegExp(
 const THIS_ROW = /\[#This Row]/i;
 
 interface NewCell {
-  readonly cell: Element;
   readonly place: CellPlace;
+  readonly text: string;
   /** With plain references. */
   readonly formula: string;
-  /** That of the cell above. Finding it may take a look at the whole column. */
-  readonly above: () => string;
+  /** That of the cell above. */
+  readonly above: string;
 }
 
 /** The cells that a formula in this row reads, told from there. */
@@ -41,12 +40,12 @@ const readFrom = (row: number, formula: string) =>
 function goesOn({ place: [row], formula, above }: NewCell): boolean {
   if (THIS_ROW.test(formula)) return true;
   const read = readFrom(row, formula);
-  return read !== '' && read === readFrom(row - 1, above());
+  return read !== '' && read === readFrom(row - 1, above);
 }
 
 /** Whether the texts of a row name it a sum of those above. 数据汇总 beside a name is a task. */
 function isNamedSummary(cells: readonly NewCell[]): boolean {
-  const texts = cells.map(({ cell }) => xmlText(cell));
+  const texts = cells.map(({ text }) => text);
   const [label = '', ...others] = texts.filter(
     (text) => SUMMARY.test(text) || (WORD.test(text) && !PERIOD.test(text)),
   );
@@ -78,7 +77,7 @@ function sumsUp({ formula, above, place }: NewCell, table: Range, sheet: string)
     if (!isOfTable) return false;
     if (isOwnColumn) return !isOfRow || !isRunning;
     // Under another formula, `AVERAGE(B7:B9)` is the mean of the last three months.
-    return !isOfRow && (!above() || (first.row <= top + 1 && !isRunning));
+    return !isOfRow && (!above || (first.row <= top + 1 && !isRunning));
   });
 }
 
@@ -98,9 +97,8 @@ export function growTables(
   tables: readonly Document[],
   isEdited: (reference: string) => boolean,
 ): Document[] {
-  const rows = new Map(
-    xmlElements(sheet, 'row').map((row) => [Number(row.getAttribute('r')), row]),
-  );
+  if (tables.length === 0) return [];
+  const cells = new SheetCells(sheetName, sheet, []);
   const merged = rangesOf(xmlElements(sheet, 'mergeCell'));
   return tables.filter((part) => {
     const table = part.documentElement!;
@@ -113,21 +111,18 @@ export function growTables(
     );
 
     const isNewRow = (row: number) => {
-      const filled = childElements(rows.get(row) ?? table, 'c').flatMap((cell) => {
-        const [, column] = findCellPlace(cell.getAttribute('r') ?? '') ?? [row, 0];
-        const isFilled = left <= column && column <= right && childElements(cell).length > 0;
-        if (!isFilled) return [];
-        const [formula] = childElements(cell, 'f');
-        return {
-          cell,
-          place: [row, column] as const,
-          formula: spellOutTables(formula?.textContent ?? '', row, named),
-          above: () => spellOutTables(formulaOf(findCellAbove(cell)), row - 1, named),
-        };
-      });
+      const columns = Array.from(cells.kinds(row).keys()).filter(
+        (column) => left <= column && column <= right,
+      );
+      const filled = columns.map((column) => ({
+        place: [row, column] as const,
+        text: cells.text(row, column),
+        formula: spellOutTables(cells.formula(row, column), row, named),
+        above: spellOutTables(cells.formula(row - 1, column), row - 1, named),
+      }));
       return (
         filled.length >= Math.min(2, right - left + 1) &&
-        filled.every(({ cell }) => isEdited(cell.getAttribute('r') ?? '')) &&
+        columns.every((column) => isEdited(columnLetters(column) + row)) &&
         !isNamedSummary(filled) &&
         !filled.some((cell) => sumsUp(cell, range, sheetName)) &&
         ![...merged, ...others].some((other) => overlap(other, row, range))

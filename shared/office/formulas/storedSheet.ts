@@ -81,10 +81,29 @@ function readFilledRange(cell: Element, written: Element, [top, left]: CellPlace
   };
 }
 
-/** Wants to be given the formulas of a sheet in their order. */
-function formulaReader(tables: NamedTables) {
-  /** A formula that was filled down or across is spelled out only in its first cell. */
+/**
+ * Wants to be given the formulas of a sheet in their order: one that was filled down or across is
+ * spelled out only in its first cell.
+ */
+export function sharedFormulaReader() {
   const firsts = new Map<string | null, { text: string; place: CellPlace }>();
+  return (written: Element, text: string, place: CellPlace): StoredFormula | undefined => {
+    if (written.getAttribute('t') !== 'shared') return { text, down: 0, right: 0 };
+    const id = written.getAttribute('si');
+    if (text) firsts.set(id, { text, place });
+    const first = firsts.get(id);
+    return (
+      first && {
+        text: first.text,
+        down: place[0] - first.place[0],
+        right: place[1] - first.place[1],
+      }
+    );
+  };
+}
+
+function formulaReader(tables: NamedTables) {
+  const read = sharedFormulaReader();
   return (cell: Element, written: Element, place: CellPlace): StoredFormula => {
     const type = written.getAttribute('t') ?? '';
     const text = spellOutTables(written.textContent ?? '', place[0], tables);
@@ -92,12 +111,7 @@ function formulaReader(tables: NamedTables) {
       const filled = readFilledRange(cell, written, place);
       return { ...UNREADABLE, text: type === 'array' ? text : '', filled };
     }
-    if (type !== 'shared') return { text, down: 0, right: 0 };
-    const id = written.getAttribute('si');
-    if (text) firsts.set(id, { text, place });
-    const first = firsts.get(id);
-    if (!first) return UNREADABLE;
-    return { text: first.text, down: place[0] - first.place[0], right: place[1] - first.place[1] };
+    return read(written, text, place) ?? UNREADABLE;
   };
 }
 
