@@ -1,12 +1,29 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { parseCellRef } from '../cells/cellRefs.ts';
 import { SUMMARY } from '../cells/totalLabels.ts';
-import { findReferences, movedFormula } from '../formulas/formulaSyntax.ts';
+import { findReferences, movedFormula, type Reference } from '../formulas/formulaSyntax.ts';
 import { sharedFormulaReader } from '../formulas/storedSheet.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { styleOf } from './cellStyles.ts';
 
 export const rowNumber = (row: Element): number => Number(row.getAttribute('r'));
+
+export interface Place {
+  readonly row: number;
+  readonly column: number;
+}
+
+/** A formula by its place, as its cell would spell it out. */
+interface PlacedFormula extends Place {
+  readonly cell: Element;
+  readonly text: string;
+}
+
+export const covers = (
+  { first, last }: Pick<Reference, 'first' | 'last'>,
+  { row, column }: Place,
+): boolean =>
+  first.row <= row && row <= last.row && first.column <= column && column <= last.column;
 
 /** What a formula reads on its own sheet. */
 export const ownReferences = (formula: string) =>
@@ -33,7 +50,7 @@ export class SheetCells {
   readonly name: string;
   readonly rows: ReadonlyMap<number, Element>;
   readonly #cells = new Map<number, Map<number, Element>>();
-  readonly #formulas = new Map<Element, string>();
+  readonly #formulas = new Map<Element, PlacedFormula>();
   readonly #strings: readonly string[];
 
   constructor(name: string, sheet: Document, strings: readonly string[]) {
@@ -41,24 +58,25 @@ export class SheetCells {
     this.#strings = strings;
     this.rows = new Map(xmlElements(sheet, 'row').map((row) => [rowNumber(row), row]));
     const read = sharedFormulaReader();
-    for (const [number, row] of this.rows) {
+    for (const [number, element] of this.rows) {
       const cells = new Map<number, Element>();
       this.#cells.set(number, cells);
-      for (const cell of childElements(row, 'c')) {
+      for (const cell of childElements(element, 'c')) {
         const place = parseCellRef(cell.getAttribute('r') ?? '');
-        cells.set(place[1], cell);
+        const [row, column] = place;
+        cells.set(column, cell);
         const [written] = childElements(cell, 'f');
         const formula = written && read(written, written.textContent ?? '', place);
         if (!formula) continue;
-        const { text, down, right } = formula;
-        this.#formulas.set(cell, down || right ? movedFormula(text, down, right) : text);
+        const { down, right } = formula;
+        const text = down || right ? movedFormula(formula.text, down, right) : formula.text;
+        this.#formulas.set(cell, { cell, row, column, text });
       }
     }
   }
 
-  /** As each cell would spell them out. */
-  get formulas(): ReadonlyMap<Element, string> {
-    return this.#formulas;
+  get formulas(): readonly PlacedFormula[] {
+    return [...this.#formulas.values()];
   }
 
   in(row: number): ReadonlyMap<number, Element> {
@@ -68,7 +86,7 @@ export class SheetCells {
   /** Empty where there is none. */
   formula(row: number, column: number): string {
     const cell = this.in(row).get(column);
-    return (cell && this.#formulas.get(cell)) ?? '';
+    return (cell && this.#formulas.get(cell)?.text) ?? '';
   }
 
   text(row: number, column: number): string {

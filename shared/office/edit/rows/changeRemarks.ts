@@ -4,8 +4,8 @@ import { movedFormula } from '../../formulas/formulaSyntax.ts';
 import type { SheetRows } from '../../officeText.ts';
 import { rowLine } from '../lines/shownLines.ts';
 import { findMisled, type Replaced } from './misledFormulas.ts';
-import { covers, findOverlooking, type Place } from './overlookedEntries.ts';
-import { isOfRow, ownReferences, type SheetCells } from '../sheetCells.ts';
+import { findOverlooking } from './overlookedEntries.ts';
+import { covers, isOfRow, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 
 const LONGEST_LINE = 200;
 const LONGEST_LIST = 600;

@@ -15,10 +15,8 @@ export function textInColumn(
   change: RowChange,
   row: number,
 ): string {
-  const { column, reach, losesTyped, isUpwards } = running;
-  const source = sourceOf(running, row);
-  const isTyped = losesTyped && !cells.formula(source, column);
-  const from = isTyped ? source + (isUpwards ? -1 : 1) : source;
+  const { column, reach } = running;
+  const from = sourceOf(running, row);
   const formula = cells.formula(from, column);
   if (formula) return `=${asInRow(formula, from, row, change, reach)}`;
   const cell = cells.in(from).get(column);

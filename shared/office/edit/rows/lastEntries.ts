@@ -9,11 +9,11 @@ function isReadAlone(sheets: readonly SheetCells[], own: SheetCells, row: number
   const place = new RegExp(String.raw`\$?\b${columnLetters(column)}\$?${row}\b`, 'i');
   const beside = [row - 1, row, row + 1].flatMap((at) => [...own.in(at).values()]);
   return sheets.some(({ name, formulas }) =>
-    Array.from(formulas).some(
-      ([cell, formula]) =>
-        place.test(formula) &&
+    formulas.some(
+      ({ cell, text }) =>
+        place.test(text) &&
         !beside.includes(cell) &&
-        findReferences(formula).some(
+        findReferences(text).some(
           ({ sheet = name, isRange, first }) =>
             sheet === own.name && !isRange && first.row === row && first.column === column,
         ),

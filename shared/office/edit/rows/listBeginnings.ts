@@ -47,7 +47,7 @@ function isHeading(cells: SheetCells, row: number): boolean {
 
 /** Whether totals and the like read a list that begins right below a row, such as one with weights. */
 function isAboveRead(cells: SheetCells, row: number): boolean {
-  const formulas = Array.from(cells.formulas.values()).filter((formula) => formula.includes(':'));
+  const formulas = cells.formulas.map(({ text }) => text).filter((text) => text.includes(':'));
   // Thousands of formulas take long to read.
   if (!formulas.some((formula) => formula.includes(`${row + 1}:`))) return false;
   const ranges = formulas.flatMap(ownReferences).filter(({ first, last }) => first.row < last.row);

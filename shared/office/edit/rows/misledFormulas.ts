@@ -1,8 +1,7 @@
 /** Which formulas read a result that has given way to something else, or stands in another cell now. */
-import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
+import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
-import { covers, type Place } from './overlookedEntries.ts';
-import { ownReferences, type SheetCells } from '../sheetCells.ts';
+import { covers, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 
 export interface Replaced {
   /** The changed cells. */
@@ -10,12 +9,6 @@ export interface Replaced {
   /** The formulas that were written over. */
   readonly replaced: readonly (Place & { readonly formula: string })[];
 }
-
-const formulasOf = ({ formulas }: SheetCells) =>
-  Array.from(formulas, ([cell, formula]) => {
-    const [row, column] = parseCellRef(cell.getAttribute('r')!);
-    return { row, column, formula };
-  });
 
 /** `sheets` may read the changed one, `own`. */
 export function findMisled(
@@ -35,14 +28,14 @@ export function findMisled(
     moved.filter((place) => covers({ first, last }, place)).length ===
     (last.row - first.row + 1) * (last.column - first.column + 1);
   const changed = new Set(all.map(({ row, column }) => `${column} ${row}`));
-  const left = formulasOf(own).filter(({ row, column }) => !changed.has(`${column} ${row}`));
+  const left = own.formulas.filter(({ row, column }) => !changed.has(`${column} ${row}`));
   const sums = left.filter((place) => moved.length > 0 && readNow(place).some(isMoved));
 
   return sheets.flatMap((cells) => {
     // In its own list, a formula may well read what is typed there now.
     const misread = cells === own ? moved : [...gone, ...sums];
-    const misled = (cells === own ? left : formulasOf(cells)).filter(({ row, formula }) =>
-      findReferences(formula).some(
+    const misled = (cells === own ? left : cells.formulas).filter(({ row, text }) =>
+      findReferences(text).some(
         ({ isRange, sheet = cells.name, first, last }) =>
           !isRange &&
           sheet === own.name &&
@@ -52,8 +45,8 @@ export function findMisled(
       ),
     );
     return misled.map(
-      ({ row, column, formula }) =>
-        `${cells === own ? '' : `${cells.name}!`}${columnLetters(column)}${row} =${formula}`,
+      ({ row, column, text }) =>
+        `${cells === own ? '' : `${cells.name}!`}${columnLetters(column)}${row} =${text}`,
     );
   });
 }

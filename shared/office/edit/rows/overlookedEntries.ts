@@ -1,13 +1,15 @@
 /** Which formulas count what stands beside new entries, but not these. */
-import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
+import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
-import { findSummed, isOfRow, ownReferences, type SheetCells } from '../sheetCells.ts';
+import {
+  covers,
+  findSummed,
+  isOfRow,
+  ownReferences,
+  type Place,
+  type SheetCells,
+} from '../sheetCells.ts';
 import { isSumOfCells } from './sumsOfCells.ts';
-
-export interface Place {
-  readonly row: number;
-  readonly column: number;
-}
 
 type Read = ReturnType<typeof findReferences>[number];
 
@@ -21,12 +23,6 @@ interface Reader extends Place {
   /** Whether it sums up single cells. */
   readonly isSum: boolean;
 }
-
-export const covers = (
-  { first, last }: Pick<Reference, 'first' | 'last'>,
-  { row, column }: Place,
-): boolean =>
-  first.row <= row && row <= last.row && first.column <= column && column <= last.column;
 
 /** `SUM(B2:D2)` goes on to the right, and all others downwards. */
 const isAcross = ({ first, last }: Reference) =>
@@ -49,10 +45,9 @@ function findNeighbour(range: Reference, { row, column }: Place): Place | undefi
 
 /** Those that count cells of the sheet `read`, or name some of them. */
 const findReaders = (cells: SheetCells, read: string): Reader[] =>
-  Array.from(cells.formulas).flatMap(([cell, formula]) => {
+  cells.formulas.flatMap(({ row, column, text: formula }) => {
     const reads = findReferences(formula).filter(({ sheet = cells.name }) => sheet === read);
     if (reads.length === 0) return [];
-    const [row, column] = parseCellRef(cell.getAttribute('r')!);
     const isFilled = cells.goesOn(row, column) || cells.goesOn(row + 1, column);
     // `B3-B2` tells in each row what has changed, and `A1+B3-C3` what is left.
     const isOfEntry = read === cells.name && isOfRow(formula, row) && formula.includes('-');

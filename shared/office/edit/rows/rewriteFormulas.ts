@@ -1,6 +1,6 @@
 /** The formulas in the cells of a sheet once rows have come or gone. */
 import type { Element } from '@xmldom/xmldom';
-import { parseCellRange, parseCellRef } from '../../cells/cellRefs.ts';
+import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
 import { childElements } from '../../xmlParts.ts';
 import { styleOf } from '../cellStyles.ts';
@@ -63,9 +63,8 @@ export function moveCellFormulas(
   const stale: Element[] = [];
   const losers: string[] = [];
   let isChanged = false;
-  for (const [cell, old] of cells.formulas) {
-    const reference = cell.getAttribute('r')!;
-    const [row, column] = parseCellRef(reference);
+  for (const { cell, row, column, text: old } of cells.formulas) {
+    const reference = columnLetters(column) + row;
     const [formula] = childElements(cell, 'f');
     if (isOwn) moveFilled(formula!, reference, change);
     if (isOwn && change.isGone(row)) continue;

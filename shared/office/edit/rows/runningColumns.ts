@@ -19,8 +19,6 @@ interface FilledColumn {
   readonly reach: number;
   /** Each goes on from the one below, since the newest entry stands on top. */
   readonly isUpwards: boolean;
-  /** Its first cell goes, a typed one in the middle of the list: the next goes on from what stands before. */
-  readonly losesTyped: boolean;
 }
 
 export interface RunningColumn extends FilledColumn {
@@ -52,43 +50,24 @@ function isTakenOver(home: string, formula: string, row: number, length: number)
 /** How many of the cells before `row` belong to their places, and not to an entry like a balance does. */
 function countFirstCells(cells: SheetCells, row: number, column: number, steps: number): number {
   const next = cells.formula(row, column);
-  const isBalance = isOfRow(next, row) && readsBeside(next, row, column) && !COUNTS.test(next);
-  const isOfPlace = (at: number) =>
-    cells.kinds(at).get(column) !== 'text' &&
-    (!isBalance || isOfRow(cells.formula(at, column), at));
+  const isCount = COUNTS.test(next);
+  const goesOn = readsBeside(next, row, column) && !isCount;
+  const kindAt = (distance: number) => cells.kinds(row + distance * Math.sign(steps)).get(column);
+  const isTyped = kindAt(1) === 'number' && !cells.formula(row + Math.sign(steps), column);
+  // Of `B2*1.05` the typed beginning is the value of its own year, and so is one amid the others.
+  if (isTyped && ((goesOn && !isOfRow(next, row)) || (!isCount && kindAt(2) === 'number')))
+    return 0;
+  const isBalance = goesOn && isOfRow(next, row);
+  const isOfPlace = (distance: number) =>
+    kindAt(distance) !== 'text' &&
+    (!isBalance ||
+      isOfRow(
+        cells.formula(row + distance * Math.sign(steps), column),
+        row + distance * Math.sign(steps),
+      ));
   let count = 0;
-  while (count < Math.abs(steps) && isOfPlace(row + Math.sign(steps) * (count + 1))) count += 1;
+  while (count < Math.abs(steps) && isOfPlace(count + 1)) count += 1;
   return count;
-}
-
-/** A typed value in the middle of the list belongs to its entry, unless it numbers this. */
-function findStart(
-  cells: SheetCells,
-  change: RowChange,
-  row: number,
-  column: number,
-  steps: number,
-) {
-  const more = countFirstCells(cells, row, column, steps);
-  const [typed, before] = [1, 2].map((distance) => row + Math.sign(steps) * distance) as [
-    number,
-    number,
-  ];
-  const isMiddle =
-    more === 1 &&
-    !cells.formula(typed, column) &&
-    cells.kinds(typed).get(column) === 'number' &&
-    cells.kinds(before).get(column) === 'number';
-  const next = cells.formula(row, column);
-  const losesTyped = isMiddle && change.isGone(typed) && !change.isGone(before);
-  // Of `B2*1.05` the typed beginning is the value of its own year, and none of the next.
-  const isGrowth =
-    readsBeside(next, row, column) &&
-    !isOfRow(next, row) &&
-    !COUNTS.test(next) &&
-    !cells.formula(typed, column) &&
-    !losesTyped;
-  return { more: isGrowth ? 0 : more, losesTyped };
 }
 
 /** The cells round this one that are filled with its formula. */
@@ -101,7 +80,6 @@ function findRun(cells: SheetCells, row: number, column: number): RowBlock {
 
 function findFilled(
   cells: SheetCells,
-  change: RowChange,
   row: number,
   column: number,
   { first, last }: RowBlock,
@@ -117,11 +95,11 @@ function findFilled(
   const [up, down] = [Math.min(0, ...steps), Math.max(0, ...steps)];
   const found = { column, reach: Math.max(-up, down), isUpwards: up === 0 && down > 0 };
   if (found.isUpwards) {
-    const { more, losesTyped } = findStart(cells, change, last, column, down);
-    return { ...found, losesTyped, first, last: last + more, top: first, bottom: last + down };
+    const more = countFirstCells(cells, last, column, down);
+    return { ...found, first, last: last + more, top: first, bottom: last + down };
   }
-  const { more, losesTyped } = findStart(cells, change, first, column, up);
-  return { ...found, losesTyped, first: first - more, last, top: first + up, bottom: last };
+  const more = countFirstCells(cells, first, column, up);
+  return { ...found, first: first - more, last, top: first + up, bottom: last };
 }
 
 /** Whether rows come or go within a column, and what it begins with stays. */
@@ -170,7 +148,7 @@ export function findRunningColumns(
         continue;
       const run = findRun(cells, row, column);
       if (run.first < run.last) runs.push(run);
-      const filled = findFilled(cells, change, row, column, run);
+      const filled = findFilled(cells, row, column, run);
       if (filled) known.push(filled);
     }
     return known
