@@ -1,10 +1,10 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { parseCellRef } from '../cells/cellRefs.ts';
-import { SUMMARY } from '../cells/totalLabels.ts';
 import { findReferences, movedFormula, type Reference } from '../formulas/formulaSyntax.ts';
 import { sharedFormulaReader } from '../formulas/storedSheet.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { styleOf } from './cellStyles.ts';
+import { isTotal, rowCells } from './totalRows.ts';
 
 export const rowNumber = (row: Element): number => Number(row.getAttribute('r'));
 
@@ -122,18 +122,7 @@ export class SheetCells {
 
   /** Whether a row sums up those above it, or says so. */
   isTotal(row: number): boolean {
-    return Array.from(this.in(row).keys()).some((column) => {
-      const aboveIt = ownReferences(this.formula(row, column)).filter(
-        ({ isRange, last }) => isRange && last.row === row - 1,
-      );
-      // Those that fill a column may read all above them, such as the next number.
-      const isFilled = this.goesOn(row, column) || this.goesOn(row + 1, column);
-      const sumsUp = aboveIt.some(({ first, last }) => {
-        const isOwn = first.column <= column && column <= last.column;
-        return isOwn ? last.isRowFixed || !isFilled : first.column === last.column && !isFilled;
-      });
-      return sumsUp || SUMMARY.test(this.text(row, column));
-    });
+    return isTotal(rowCells(this, row), this.name);
   }
 
   /** Which part of the cells that both rows have looks different; none if they have none together. */

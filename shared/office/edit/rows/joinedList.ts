@@ -1,5 +1,5 @@
 /** What new rows are to the list that they are put into. */
-import { SUMMARY } from '../../cells/totalLabels.ts';
+import { isTotal } from '../totalRows.ts';
 import { beginsBelow } from './listBeginnings.ts';
 import { findSummed, type SheetCells } from '../sheetCells.ts';
 
@@ -32,11 +32,6 @@ export interface ListPlace {
   /** Whether its formulas go on in them. */
   readonly goesOn: boolean;
 }
-
-/** Whether a new row sums up the list above it. Without any number it can't. */
-const isTotal = (row: readonly NewCell[], below: number) =>
-  row.some(({ column, text }) => findSummed(text, column)?.last === below) ||
-  (row.some(({ text }) => /^[=\d.-]/.test(text)) && row.some(({ text }) => SUMMARY.test(text)));
 
 /** The columns that those of the new cells have beside them; an empty one parts two lists. */
 function findColumns(cells: SheetCells, row: number, given: readonly NewCell[]): Set<number> {
@@ -83,7 +78,13 @@ export function findListPlace(cells: SheetCells, { below, count, given }: NewRow
   const model = isBelow ? below + 1 : below;
   const rows = Map.groupBy(given, ({ row }) => row);
   for (const { row } of subtotals) rows.set(row, []);
-  const isCounted = ![...rows.values()].some((row) => isTotal(row, below));
+  const isCounted = ![...rows.values()].some((row) => {
+    const filled = row.map(({ column, text }) => {
+      const formula = text.startsWith('=') ? text.slice(1) : '';
+      return { row: below + 1, column, text, formula, above: cells.formula(below, column) };
+    });
+    return isTotal(filled, cells.name);
+  });
   // The next row of a plan that is all formulas needs nothing given.
   const filled = [...cells.kinds(model).keys()];
   const isPlan = given.length === 0 && filled.every((column) => cells.formula(model, column));

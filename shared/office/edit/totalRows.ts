@@ -1,0 +1,98 @@
+/** Whether a row sums up those above it, or says so. */
+import { SUMMARY, TOTAL } from '../cells/totalLabels.ts';
+import { findReferences } from '../formulas/formulaSyntax.ts';
+import { type NamedTables, spellOutTables } from '../formulas/tableNames.ts';
+import type { SheetCells } from './sheetCells.ts';
+
+/** A single letter, and what follows a number as in "8小时" and "16 hrs", is a unit. */
+const WORD = /(?<!\d ?[a-z]{0,9})\p{L}{2}/iu;
+const MONTH =
+  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
+/** As in "Dec 31, 2026", "Week 48", FY2026 and 2026年第四季度. */
+const PERIOD = new RegExp(
+  String.raw`^(?:(?:${MONTH}|week|fy)\.? ?[\d ,]+|\d+年?.*(?:季度|半年))$`,
+  'i',
+);
+/** Only inside a table a formula can name its own row. */
+const THIS_ROW = /\[#This Row]/i;
+
+export interface RowCell {
+  readonly row: number;
+  readonly column: number;
+  readonly text: string;
+  /** With plain references. */
+  readonly formula: string;
+  /** That of the cell above. */
+  readonly above: string;
+}
+
+/** The cells that a formula in this row reads, told from there. */
+const readFrom = (row: number, formula: string) =>
+  findReferences(formula)
+    .flatMap(({ first, last }) => [first, last])
+    .map((corner) => `${corner.column} ${corner.row - (corner.isRowFixed ? 0 : row)}`)
+    .join();
+
+/** As `C6/B6` does under `C5/B5`. */
+function goesOn({ row, formula, above }: RowCell): boolean {
+  if (THIS_ROW.test(formula)) return true;
+  const read = readFrom(row, formula);
+  return read !== '' && read === readFrom(row - 1, above);
+}
+
+/** Whether the texts of a row name it a sum of those above. 数据汇总 beside a name is a task. */
+function isNamedSummary(cells: readonly RowCell[]): boolean {
+  const texts = cells.map(({ text }) => text);
+  const [label = '', ...others] = texts.filter(
+    (text) => SUMMARY.test(text) || (WORD.test(text) && !PERIOD.test(text)),
+  );
+  return (
+    texts.some((text) => TOTAL.test(text)) ||
+    (others.length === 0 && SUMMARY.test(label) && !cells.some(goesOn))
+  );
+}
+
+/**
+ * Whether a formula right under a list sums it up, so that inside it would count itself. What also
+ * reads its own row, such as a share or a rank, belongs to that row unless it adds up its own column.
+ */
+function sumsUp(cell: RowCell, sheet: string, top: number): boolean {
+  const { row, column, formula, above } = cell;
+  const read = findReferences(formula).filter((one) => (one.sheet ?? sheet) === sheet);
+  const isOfRow =
+    THIS_ROW.test(formula) || read.some(({ first, last }) => first.row <= row && row <= last.row);
+  // The next number of a list, and what is looked up for this row.
+  if (/\)\s*\+\s*1\b(?!\.)/.test(formula)) return false;
+  if (isOfRow && /(?:LOOKUP|INDEX)\(/i.test(formula)) return false;
+  return read.some(({ isRange, first, last }) => {
+    const isOwnColumn = first.column <= column && column <= last.column;
+    // `B$2:B9` is written to grow with each row.
+    const isRunning = first.isRowFixed && !last.isRowFixed;
+    if (!isRange || first.row >= row || last.row <= top) return false;
+    if (isOwnColumn) return !isOfRow || !isRunning;
+    // Under another formula, `AVERAGE(B7:B9)` is the mean of the last three months.
+    return !isOfRow && !goesOn(cell) && (!above || (first.row <= top + 1 && !isRunning));
+  });
+}
+
+/** Those of a row, as far as they are filled. */
+export const rowCells = (
+  cells: SheetCells,
+  row: number,
+  columns: Iterable<number> = cells.kinds(row).keys(),
+  tables: NamedTables = new Map(),
+): RowCell[] =>
+  Array.from(columns, (column) => ({
+    row,
+    column,
+    text: cells.text(row, column),
+    formula: spellOutTables(cells.formula(row, column), row, tables),
+    above: spellOutTables(cells.formula(row - 1, column), row - 1, tables),
+  }));
+
+/** The list above may begin below the row `top`. */
+export const isTotal = (
+  cells: readonly RowCell[],
+  sheet: string,
+  top = (cells[0]?.row ?? 0) - 2,
+): boolean => isNamedSummary(cells) || cells.some((cell) => sumsUp(cell, sheet, top));
