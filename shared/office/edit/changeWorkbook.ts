@@ -151,18 +151,12 @@ async function setCells(
   const sheet = findSheet(await editSheets(file, new Map(), true), sheetName);
   checkCells(sheet, [...texts.keys()]);
   const path = sheet.prefix!.slice(0, -1);
-  const known = new Map(sheet.fields.map(({ id, value }) => [id, value]));
-  const places = Array.from(texts.keys(), (cell) => ({
-    ...placeOf(cell),
-    cell,
-    before: known.get(`${path}#${cell}`) ?? '',
-  }));
-  const formulas = places.filter(({ before }) => before.startsWith('='));
-  const cells = formulas.length > 0 && new SheetCells(sheet.name, file.parts!.get(path)!, []);
-  const replaced = formulas.map(({ row, column }) => {
-    return { row, column, formula: cells ? cells.formula(row, column) : '' };
-  });
-  const added = places.filter(({ cell, before }) => !before && texts.get(cell));
+  const before = new SheetCells(sheet.name, file.parts!.get(path)!, []);
+  const places = Array.from(texts, ([cell, text]) => ({ ...placeOf(cell), text }));
+  const added = places.filter(({ row, column, text }) => text && !before.kinds(row).has(column));
+  const replaced = places
+    .map(({ row, column }) => ({ row, column, formula: before.formula(row, column) }))
+    .filter(({ formula }) => formula);
   return write(file, path, texts, countOf(texts), { added, replaced });
 }
 

@@ -125,12 +125,12 @@ export class SheetCells {
     return isTotal(rowCells(this, row), this.name);
   }
 
-  /** Which part of the cells that both rows have looks different; none if they have none together. */
-  difference(one: number, other: number): number | undefined {
-    const differ = Array.from(this.in(one)).flatMap(([column, cell]) => {
-      const same = this.in(other).get(column);
-      return same ? [styleOf(cell) !== styleOf(same)] : [];
+  /** Whether the cells that both rows have are formatted alike. */
+  looksLike(one: number, other: number): boolean {
+    const others = this.in(other);
+    return Array.from(this.in(one)).every(([column, cell]) => {
+      const same = others.get(column);
+      return !same || styleOf(cell) === styleOf(same);
     });
-    return differ.length > 0 ? differ.filter(Boolean).length / differ.length : undefined;
   }
 }

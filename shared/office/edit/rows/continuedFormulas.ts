@@ -1,7 +1,9 @@
 /** What the cells of a list hold besides what is given: its formulas, which go on. */
-import { columnLetters } from '../../cells/cellRefs.ts';
+import type { Document, Element } from '@xmldom/xmldom';
+import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
 import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
-import { childElements } from '../../xmlParts.ts';
+import { childElements, xmlElements } from '../../xmlParts.ts';
+import { findOrCreateCell, writeCell } from '../cellWriting.ts';
 import { afterChange, asInRow } from './movedFormulas.ts';
 import type { ListPlace, NewRows } from './joinedList.ts';
 import type { RowChange } from './newPlaces.ts';
@@ -79,4 +81,32 @@ export function fillCells(
     }
   }
   return filled;
+}
+
+/** A file marks formulas that work on whole ranges, such as `MAX(IF(A$2:A$9=A2,B$2:B$9))`. */
+const isArray = (cell: Element | undefined) =>
+  cell !== undefined && childElements(cell, 'f')[0]?.getAttribute('t') === 'array';
+
+/** Writes those of `filled` that a list has so into the new rows. Answers the others. */
+export function fillArrays(
+  sheet: Document,
+  { cells, modelOf }: ListPlace,
+  filled: ReadonlyMap<string, string>,
+): Map<string, string> {
+  const others = new Map(filled);
+  const [sheetData] = xmlElements(sheet, 'sheetData');
+  for (const [reference, text] of filled) {
+    const [row, column] = parseCellRef(reference);
+    const model = cells.in(modelOf(row)).get(column);
+    if (!isArray(model)) continue;
+    const [cell] = findOrCreateCell(sheetData!, reference);
+    writeCell(cell, 'f', text.slice(1));
+    const [formula] = childElements(cell, 'f');
+    formula!.setAttribute('t', 'array');
+    formula!.setAttribute('ref', reference);
+    const marks = model!.getAttribute('cm');
+    if (marks) cell.setAttribute('cm', marks);
+    others.delete(reference);
+  }
+  return others;
 }
