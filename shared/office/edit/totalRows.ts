@@ -13,6 +13,7 @@ const PERIOD = new RegExp(
   String.raw`^(?:(?:${MONTH}|week|fy)\.? ?[\d ,]+|\d+年?.*(?:季度|半年))$`,
   'i',
 );
+const DATE = /^\d{4}([-/.])\d{1,2}\1\d{1,2}\b/;
 /** Only inside a table a formula can name its own row. */
 const THIS_ROW = /\[#This Row]/i;
 
@@ -48,7 +49,9 @@ function isNamedSummary(cells: readonly RowCell[]): boolean {
   );
   return (
     texts.some((text) => TOTAL.test(text)) ||
-    (others.length === 0 && SUMMARY.test(label) && !cells.some(goesOn))
+    (others.length === 0 &&
+      SUMMARY.test(label) &&
+      !cells.some((cell) => goesOn(cell) || DATE.test(cell.text)))
   );
 }
 
