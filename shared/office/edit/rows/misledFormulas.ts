@@ -1,6 +1,6 @@
 /** Which formulas read a result that has given way to something else, or stands in another cell now. */
-import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
+import { nameFormulas } from './overlookedEntries.ts';
 import { covers, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 
 export interface Replaced {
@@ -34,19 +34,13 @@ export function findMisled(
   return sheets.flatMap((cells) => {
     // In its own list, a formula may well read what is typed there now.
     const misread = cells === own ? moved : [...gone, ...sums];
-    const misled = (cells === own ? left : cells.formulas).filter(({ row, text }) =>
-      findReferences(text).some(
-        ({ isRange, sheet = cells.name, first, last }) =>
-          !isRange &&
-          sheet === own.name &&
-          misread.some(
-            (place) => covers({ first, last }, place) && (cells !== own || place.row !== row),
-          ),
-      ),
-    );
-    return misled.map(
-      ({ row, column, text }) =>
-        `${cells === own ? '' : `${cells.name}!`}${columnLetters(column)}${row} =${text}`,
-    );
+    const misled = (cells === own ? left : cells.formulas).filter(({ row, text }) => {
+      const reads = findReferences(text).filter(
+        ({ isRange, sheet = cells.name }) => !isRange && sheet === own.name,
+      );
+      const isBeside = (place: Place) => cells === own && place.row === row;
+      return misread.some((place) => !isBeside(place) && reads.some((read) => covers(read, place)));
+    });
+    return nameFormulas(misled, cells, own);
   });
 }

@@ -28,19 +28,15 @@ interface Reader extends Place {
 const isAcross = ({ first, last }: Reference) =>
   first.row === last.row && first.column < last.column;
 
-const within = (place: number, first: number, last: number) =>
-  Math.min(Math.max(place, first), last);
-
 /** The cell of a range that a place lies right behind or before, if any. */
 function findNeighbour(range: Reference, { row, column }: Place): Place | undefined {
-  const { first, last } = range;
-  const beside = {
-    row: within(row, first.row, last.row),
-    column: within(column, first.column, last.column),
-  };
-  const [down, right] = [Math.abs(row - beside.row), Math.abs(column - beside.column)];
-  const isNext = isAcross(range) ? down === 0 && right === 1 : down === 1 && right === 0;
-  return isNext ? beside : undefined;
+  const ends = [range.first, range.last];
+  if (isAcross(range)) {
+    return ends.find((end, at) => row === end.row && column === end.column + 2 * at - 1);
+  }
+  const end = ends.find((one, at) => row === one.row + 2 * at - 1);
+  const isInside = ends[0]!.column <= column && column <= ends[1]!.column;
+  return end && isInside ? { row: end.row, column } : undefined;
 }
 
 /** Those that count cells of the sheet `read`, or name some of them. */
@@ -126,17 +122,18 @@ const isOfOther = (entry: Place, { column, formula }: Reader, readers: readonly 
       other.reads.some((read) => covers(read, entry)),
   );
 
-/** By their places, such as `Sums!B2:B9 =…` for those that fill a column. */
-function nameFormulas(found: readonly Reader[], cells: SheetCells, sheet: string): string[] {
+/** By their places, such as `Sums!B2:B9 =…` for those that fill a column of another sheet than `own`. */
+export function nameFormulas(found: readonly Place[], cells: SheetCells, own: SheetCells) {
+  const sheet = cells === own ? '' : `${cells.name}!`;
   const keys = new Set(found.map(({ row, column }) => `${column} ${row}`));
   const goesOn = (row: number, column: number) =>
     keys.has(`${column} ${row}`) && keys.has(`${column} ${row - 1}`) && cells.goesOn(row, column);
-  return found.flatMap(({ row, column, formula }) => {
+  return found.flatMap(({ row, column }) => {
     if (goesOn(row, column)) return [];
     let last = row;
     while (goesOn(last + 1, column)) last += 1;
     const letters = columnLetters(column);
-    return `${sheet}${letters}${row}${last > row ? `:${letters}${last}` : ''} =${formula}`;
+    return `${sheet}${letters}${row}${last > row ? `:${letters}${last}` : ''} =${cells.formula(row, column)}`;
   });
 }
 
@@ -158,7 +155,7 @@ export function findOverlooking(
     const found = readers.filter((reader) =>
       entries.leftOutBy(reader).some((entry) => !isOfOther(entry, reader, readers)),
     );
-    return nameFormulas(found, cells, cells === own ? '' : `${cells.name}!`);
+    return nameFormulas(found, cells, own);
   });
   return [...found, ...named.map(([name, formula]) => `${name} =${formula}`)];
 }
