@@ -375,6 +375,12 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
   expect((await change(await sheetOf(before), wanted)).remarks).toEqual(remarks);
 });
 
+test('a hidden sheet that cannot be read keeps no entry from being added', async () => {
+  const before = await officeFile('xlsx', { 'xl/worksheets/sheet3.xml': '<worksheet>' });
+  const { bytes } = await change(before, { cells: [{ cell: 'A9', value: 'new' }] });
+  expect(await partText(bytes, 'xl/worksheets/sheet1.xml')).toContain('>new<');
+});
+
 test('a sheet is changed whose protection is off, and a table with alternative text', async () => {
   const before = await officeFile('xlsx', {
     'xl/worksheets/sheet1.xml': (text) =>

@@ -7,7 +7,6 @@
  *    (`rows/changeRemarks.ts`).
  */
 import { columnLetters, findCellPlace, parseCellRef } from '../cells/cellRefs.ts';
-import { readDefinedNames } from '../formulas/storedSheet.ts';
 import { storedFormula } from '../make/sheets/formulaText.ts';
 import { type OfficePackage, withOwnBudget } from '../officePackage.ts';
 import { NOT_CALCULATED, readSheetRows } from '../officeText.ts';
@@ -17,7 +16,7 @@ import { type ChangedCells, describeChange } from './rows/changeRemarks.ts';
 import { insertRows, removeRows } from './rows/insertAndRemove.ts';
 import type { RowBlock } from './rows/newPlaces.ts';
 import { SheetCells } from './sheetCells.ts';
-import { findOpenSheets, readCells, readWorkbook } from './rows/workbook.ts';
+import { findOpenSheets, readWorkbook } from './rows/workbook.ts';
 
 type Value = string | number | boolean | null;
 
@@ -108,14 +107,16 @@ const placeOf = (cell: string) => {
   return { row, column };
 };
 
+const countOf = ({ size }: ReadonlyMap<string, string>) => `${size} cell${size === 1 ? '' : 's'}`;
+
 /** Writes the texts into their cells. `done` is told first. */
 async function write(
   file: OfficePackage,
   path: string,
   texts: ReadonlyMap<string, string>,
-  done: string,
   { added, replaced }: Omit<ChangedCells, 'all'>,
   changes?: OtherChanges,
+  done = countOf(texts),
 ): Promise<Answer> {
   const edits = new Map(Array.from(texts, ([cell, text]) => [`${path}#${cell}`, text]));
   await editSheets(file, edits, true, changes);
@@ -128,20 +129,13 @@ async function write(
     unknown > 0 ? `${done}; formulas not recalculated until Excel opens it: ${unknown}` : done;
   const holdsFormula = Array.from(texts.values()).some((text) => text.startsWith('='));
   if (added.length + replaced.length === 0 && !holdsFormula) return { detail, remarks: [] };
-  const workbook = await readWorkbook(file);
-  const sheets = readCells(workbook, path);
-  const cells = sheets.get(path)!;
-  const book = {
-    cells,
-    sheets: [...sheets.values()],
-    names: readDefinedNames(workbook.parts.get(workbook.main)!),
-    shown: shown.find(({ name }) => name === cells.name),
-  };
   const changed = { all: Array.from(texts.keys(), placeOf), added, replaced };
-  return { detail, remarks: describeChange(book, changed) };
+  // What cannot be read besides keeps no change from being written.
+  const remarks = await readWorkbook(file)
+    .then((book) => describeChange(book, path, shown, changed))
+    .catch(() => []);
+  return { detail, remarks };
 }
-
-const countOf = ({ size }: ReadonlyMap<string, string>) => `${size} cell${size === 1 ? '' : 's'}`;
 
 async function setCells(
   file: OfficePackage,
@@ -157,7 +151,7 @@ async function setCells(
   const replaced = places
     .map(({ row, column }) => ({ row, column, formula: before.formula(row, column) }))
     .filter(({ formula }) => formula);
-  return write(file, path, texts, countOf(texts), { added, replaced });
+  return write(file, path, texts, { added, replaced });
 }
 
 /** Fails with a text for the agent, and has then changed nothing that is written. */
@@ -178,7 +172,7 @@ export async function changeWorkbook(
     const blocks = readBlocks(change.removed);
     const done = `removed: ${await nameRows(file, name, blocks)}`;
     const changes = await removeRows(book, path, blocks);
-    return write(file, path, new Map(), done, { added: [], replaced: [] }, changes);
+    return write(file, path, new Map(), { added: [], replaced: [] }, changes, done);
   }
   const { below, rows } = change;
   const given = rows.flatMap((values, down) =>
@@ -190,5 +184,5 @@ export async function changeWorkbook(
   );
   const { changes, texts } = await insertRows(book, path, { below, count: rows.length, given });
   const added = Array.from(texts.keys(), placeOf);
-  return write(file, path, texts, countOf(texts), { added, replaced: [] }, changes);
+  return write(file, path, texts, { added, replaced: [] }, changes);
 }

@@ -1,26 +1,16 @@
 /** What an agent reads of a workbook after its change, so that it notices what is wrong there. */
 import { columnLetters } from '../../cells/cellRefs.ts';
 import { movedFormula } from '../../formulas/formulaSyntax.ts';
+import { readDefinedNames } from '../../formulas/storedSheet.ts';
 import type { SheetRows } from '../../officeText.ts';
 import { rowLine } from '../lines/shownLines.ts';
 import { findMisled, type Replaced } from './misledFormulas.ts';
 import { findOverlooking } from './overlookedEntries.ts';
 import { covers, isOfRow, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
+import { readCells, type Workbook } from './workbook.ts';
 
 const LONGEST_LINE = 200;
 const LONGEST_LIST = 600;
-
-/** A changed workbook. */
-export interface ChangedBook {
-  /** The changed sheet. */
-  readonly cells: SheetCells;
-  /** With those that may read it. */
-  readonly sheets: readonly SheetCells[];
-  /** The formulas that it has given a name. */
-  readonly names: ReadonlyMap<string, string>;
-  /** The changed sheet as reading shows it. */
-  readonly shown: SheetRows | undefined;
-}
 
 export interface ChangedCells extends Replaced {
   /** Those that were empty before. */
@@ -78,17 +68,22 @@ function findUnfilled(cells: SheetCells, rows: readonly number[]): Unfilled[] {
   });
 }
 
-export function describeChange(book: ChangedBook, changed: ChangedCells): string[] {
-  const { cells, shown } = book;
-  const added = Map.groupBy(changed.added, ({ row }) => row);
-  const newRows = Array.from(added.keys())
-    .filter((row) => {
-      const filled = Array.from(cells.kinds(row).keys());
-      const isNew = (column: number) => added.get(row)!.some((cell) => cell.column === column);
-      return filled.length > 0 && filled.every(isNew);
-    })
+/** `shown` are the sheets as reading shows them, and `path` leads to the changed one. */
+export function describeChange(
+  book: Workbook,
+  path: string,
+  shown: readonly SheetRows[],
+  changed: ChangedCells,
+): string[] {
+  const byPath = readCells(book, path);
+  const [cells, sheets] = [byPath.get(path)!, [...byPath.values()]];
+  const names = readDefinedNames(book.parts.get(book.main)!);
+  const isNew = new Set(changed.added.map(({ row, column }) => `${column} ${row}`));
+  const newRows = [...new Set(changed.added.map(({ row }) => row))]
+    .filter((row) => [...cells.kinds(row).keys()].every((column) => isNew.has(`${column} ${row}`)))
     .toSorted((one, other) => one - other);
-  const textsIn = (row: number) => shown?.rows[shown.rowNumbers.indexOf(row)] ?? [];
+  const own = shown.find(({ name }) => name === cells.name);
+  const textsIn = (row: number) => own?.rows[own.rowNumbers.indexOf(row)] ?? [];
   const showRow = (row: number) => {
     const texts = textsIn(row).map((text, index) =>
       text.replace('[=…]', `[=${cells.formula(row, index + 1)}]`),
@@ -99,20 +94,20 @@ export function describeChange(book: ChangedBook, changed: ChangedCells): string
     const text = (textsIn(row)[column - 1] ?? '').replace(/ ?\[=.*$/su, '');
     return `${columnLetters(column)}${row} ${text || '""'}`;
   };
-  const shownRows = new Set(newRows);
+  const rows = new Set(newRows);
   const results = changed.all.filter(
-    ({ row, column }) => cells.formula(row, column) && !shownRows.has(row),
+    ({ row, column }) => cells.formula(row, column) && !rows.has(row),
   );
   const unfilled = findUnfilled(cells, newRows);
-  const entries = [...changed.added, ...unfilled];
+  const texts = unfilled.map(({ text }) => text);
   return [
     ...someOf(newRows, showRow),
     ...remark('Results', someOf(results, showResult)),
-    ...remark('Not counted in', findOverlooking(cells, book, entries)),
     ...remark(
-      'Without formula',
-      unfilled.map(({ text }) => text),
+      'Not counted in',
+      findOverlooking(cells, { sheets, names }, [...changed.added, ...unfilled]),
     ),
-    ...remark('Also read by', findMisled(cells, book.sheets, changed)),
+    ...remark('Without formula', texts),
+    ...remark('Also read by', findMisled(cells, sheets, changed)),
   ];
 }
