@@ -280,12 +280,6 @@ test.each<[string, string[], rows: string, after: string[]]>([
     ['Ann', 'Bob', 'Cid', 'Dan', '=A1 | 5', '=A3 | 7'],
   ],
   [
-    'a log without the trip that began elsewhere',
-    ['1 | 5', '=B1 | 8', '=B2 | 9', '20 | 22', '=B4 | 25', '=B5 | 27'],
-    '4',
-    ['1 | 5', '=B1 | 8', '=B2 | 9', '=B3 | 25', '=B4 | 27'],
-  ],
-  [
     'the rest without one of three costs',
     ['90', '5', '6', '7', '=A1-A2-A3-A4'],
     '3',
@@ -305,6 +299,12 @@ test.each<[string, string[], rows: string, after: string[]]>([
 test.each<[string, string[], rows: string, error: string]>([
   ['a value that is read alone', ['Rent | 5', 'Food | 6', 'Twice | =B1*2'], '1', 'B3 would lose'],
   ['the first year of a forecast', ['2026 | 9', '2027 | =B1*2', '2028 | =B2*2'], '1', 'B2 would'],
+  [
+    'a trip that began elsewhere',
+    ['1 | 5', '=B1 | 8', '20 | 22', '=B3 | 25'],
+    '3',
+    'A4 would lose',
+  ],
   ['one side of a difference', ['5', '6', '=A2-A1'], '1', 'A3 would lose'],
   ['the balance carried over', ['9 | 9', '1 | =B1+A2', '2 | =B2+A3'], '1', 'B2 would lose'],
   ['an entry of the list beside', ['Ann | 5 |  | Bob | 6', 'Cid | 5'], '1', 'D1 seems to belong'],

@@ -1,4 +1,4 @@
-/** Gives new cells the look of the list that they go on with. */
+/** What new cells of a list look like: those of new rows as in another row, and single ones as those above. */
 import type { Element } from '@xmldom/xmldom';
 import { numberTyped } from '../cells/amounts.ts';
 import { hidesNumber } from '../cells/formatPlaces.ts';
@@ -10,6 +10,7 @@ import {
   findCellToLeft,
   findOrCreateCellToRight,
 } from './cellWriting.ts';
+import { createLike } from './xmlWriting.ts';
 
 const isText = (cell: Element) => /^(?:s|str|inlineStr)$/.test(cell.getAttribute('t') ?? '');
 
@@ -82,4 +83,18 @@ export function takeLook(cell: Element, text: string, styles: CellStyles): void 
   const own = styleOf(cell);
   goOnWithList(cell, text, styles);
   if (styleOf(cell) === own && styles.showsAnyNumber(own)) startColumn(cell, styles);
+}
+
+/** An empty row with the height and the looks of another. */
+export function createRowLike(model: Element): Element {
+  const row = model.cloneNode(false) as Element;
+  for (const name of ['hidden', 'collapsed']) row.removeAttribute(name);
+  for (const cell of childElements(model, 'c')) {
+    if (styleOf(cell) === '0') continue;
+    const empty = createLike(cell, 'c');
+    empty.setAttribute('r', cell.getAttribute('r')!);
+    empty.setAttribute('s', styleOf(cell));
+    row.appendChild(empty);
+  }
+  return row;
 }

@@ -2,31 +2,16 @@
 import type { Element } from '@xmldom/xmldom';
 import { LAST_ROW } from '../../cells/cellRefs.ts';
 import { childElements } from '../../xmlParts.ts';
-import { styleOf } from '../cellStyles.ts';
-import { createLike } from '../xmlWriting.ts';
+import { createRowLike } from '../newCellLooks.ts';
 import type { ListPlace } from './joinedList.ts';
 import type { RowChange } from './newPlaces.ts';
 import { rowNumber, type SheetCells } from '../sheetCells.ts';
 
-function setNumber(row: Element, number: number): void {
+function setNumber(row: Element, number: number): Element {
   row.setAttribute('r', String(number));
   for (const cell of childElements(row, 'c')) {
     cell.setAttribute('r', cell.getAttribute('r')!.replace(/\d+/, String(number)));
   }
-}
-
-/** An empty row with the height and the looks of another. */
-function createRow(model: Element, number: number): Element {
-  const row = model.cloneNode(false) as Element;
-  for (const name of ['hidden', 'collapsed']) row.removeAttribute(name);
-  for (const cell of childElements(model, 'c')) {
-    if (styleOf(cell) === '0') continue;
-    const empty = createLike(cell, 'c');
-    empty.setAttribute('r', cell.getAttribute('r')!);
-    empty.setAttribute('s', styleOf(cell));
-    row.appendChild(empty);
-  }
-  setNumber(row, number);
   return row;
 }
 
@@ -44,7 +29,7 @@ export function moveRows(cells: SheetCells, change: RowChange, place?: ListPlace
   const added: Element[] = [];
   for (let row = first; place && row <= last; row++) {
     const model = cells.rows.get(place.modelOf(row));
-    if (model) added.push(createRow(model, row));
+    if (model) added.push(setNumber(createRowLike(model), row));
   }
   for (const row of rows) {
     if (change.isGone(rowNumber(row))) sheetData.removeChild(row);
