@@ -51,15 +51,36 @@ const findReaders = (cells: SheetCells, read: string): Reader[] =>
     return { row, column, formula, reads, isFilled, isSum };
   });
 
+/** The same for formulas that do the same in other rows. */
+const formOf = (formula: string) => formula.replace(/\d+/g, '');
+
+/** Whether a row is an entry that came under the only total of its list. Of two cells, it may be a tax. */
+function isUnderTotal(cells: SheetCells, row: number): boolean {
+  const [own, entry] = [cells.kinds(row), cells.kinds(row - 2)];
+  const isAlike = own.size === entry.size && [...own.keys()].every((column) => entry.has(column));
+  if (own.size < 3 || !isAlike || !cells.isTotal(row - 1)) return false;
+  const totals = cells.formulas.filter((formula) => formula.row === row - 1);
+  return !cells.formulas.some((other) =>
+    totals.some(
+      ({ column, text }) =>
+        other.row < row - 1 && other.column === column && formOf(other.text) === formOf(text),
+    ),
+  );
+}
+
 /** The new entries of a sheet. */
 class Entries {
   readonly #cells: SheetCells;
+  /** By the row in which their list goes on. */
   readonly #byRow: ReadonlyMap<number, readonly Place[]>;
 
   constructor(cells: SheetCells, added: readonly Place[]) {
     this.#cells = cells;
-    const entries = added.filter(({ row }) => !cells.isTotal(row));
-    this.#byRow = Map.groupBy(entries, ({ row }) => row);
+    const byRow = Map.groupBy(added, ({ row }) => row);
+    const rows = [...byRow].filter(([row]) => !cells.isTotal(row));
+    this.#byRow = new Map(
+      rows.map(([row, entries]) => [isUnderTotal(cells, row) ? row - 1 : row, entries]),
+    );
   }
 
   #reads(reader: Place, place: Place): boolean {
@@ -99,15 +120,16 @@ class Entries {
       const isTerm =
         reader.isSum && reader.reads.filter((one) => one.first.column === first.column).length > 1;
       return [first.row - 1, first.row, last.row + 1]
-        .flatMap((row) => this.#byRow.get(row) ?? [])
-        .filter((entry) => {
-          const beside = findNeighbour(read, entry);
+        .flatMap((row) => (this.#byRow.get(row) ?? []).map((entry) => ({ entry, row })))
+        .filter(({ entry, row }) => {
+          const beside = findNeighbour(read, { row, column: entry.column });
           return (
             beside &&
             this.#continues(entry, beside, read, !isRange && !isTerm) &&
             !this.#isCounted(entry, reader)
           );
-        });
+        })
+        .map(({ entry }) => entry);
     });
   }
 }
@@ -118,7 +140,7 @@ const isOfOther = (entry: Place, { column, formula }: Reader, readers: readonly 
     (other) =>
       other.column === column &&
       other.formula !== formula &&
-      other.formula.replace(/\d+/g, '') === formula.replace(/\d+/g, '') &&
+      formOf(other.formula) === formOf(formula) &&
       other.reads.some((read) => covers(read, entry)),
   );
 
