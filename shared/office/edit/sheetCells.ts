@@ -29,10 +29,13 @@ export const covers = (
 export const ownReferences = (formula: string) =>
   findReferences(formula).filter(({ sheet }) => !sheet);
 
-/** Whether a formula is about its own row, as those that fill a column are. */
+/** Whether a formula is about its own row, unlike `SUM(B2:B4)` beside the last day of a week. */
 export const isOfRow = (formula: string, row: number): boolean =>
   /\[#This Row]/i.test(formula) ||
-  ownReferences(formula).some(({ last }) => !last.isRowFixed && last.row === row);
+  ownReferences(formula).some(
+    ({ first, last }) =>
+      !last.isRowFixed && last.row === row && (first.row === row || first.isRowFixed),
+  );
 
 /** The rows of its own column that a formula sums up or counts. */
 export function findSummed(formula: string, column: number) {

@@ -44,11 +44,7 @@ function findUnfilled(cells: SheetCells, rows: readonly number[]): Unfilled[] {
       cells.kinds(source).get(column) === 'number' && !cells.formula(source, column);
     while (isTyped()) source -= 1;
     const formula = cells.formula(source, column);
-    // `SUM(A2:A5)` beside the last of them is the total of a week.
-    const isSpan = ownReferences(formula).some(
-      ({ first, last }) => first.row < last.row && !first.isRowFixed,
-    );
-    const goesOn = cells.goesOn(source, column) || (isOfRow(formula, source) && !isSpan);
+    const goesOn = isOfRow(formula, source) || cells.goesOn(source, column);
     if (!goesOn || cells.takesTurns(source, column)) return [];
     // What is missing too will be there, such as the net amount that the tax is worked out from.
     const isFed = (row: number) => {
