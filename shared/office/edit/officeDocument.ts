@@ -36,9 +36,11 @@ const WORKBOOK = 'xl/workbook.xml';
 const STYLES = 'xl/styles.xml';
 const SHEET_PATH = /^xl\/worksheets\/[\w.-]+\.xml$/;
 
+const isEdited = (path: string, edits: Edits) =>
+  Array.from(edits.keys()).some((id) => id.startsWith(`${path}#`));
+
 function writeIfEdited({ zip }: OfficePackage, path: string, document: Document, edits: Edits) {
-  const isEdited = Array.from(edits.keys()).some((id) => id.startsWith(`${path}#`));
-  if (isEdited) writeXmlPart(zip, path, document);
+  if (isEdited(path, edits)) writeXmlPart(zip, path, document);
 }
 
 function isGuarded(settings: Document): boolean {
@@ -158,7 +160,7 @@ export async function editSheets(
     const tables = await readTables(file, path, document);
     const own = [...tables.keys()];
     pages.push(buildSheetModel({ document, path, name, tables: own }, shared, edits));
-    if (edits.size === 0) continue;
+    if (!isEdited(path, edits)) continue;
     for (const grown of growTables(document, name, own, (cell) => edits.has(`${path}#${cell}`))) {
       writeXmlPart(file.zip, tables.get(grown)!, grown);
     }
