@@ -355,6 +355,12 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
     ['| 4 | 0 | 2 |', 'Without formula: C4 (C3 =A1+A3-B3)'],
   ],
   [
+    'each row counts its own texts',
+    ['Ann | x | x | =COUNTA(B1:C1)', 'Bob | x | | =COUNTA(B2:C2)'],
+    { below: 2, rows: [['Cid', 'x', 'x']] },
+    ['| 3 | Cid | x | x | 2 [=COUNTA(B3:C3)] |'],
+  ],
+  [
     'each week has its total, and the second one is filled in',
     ['5', '6 | =SUM(A1:A2)', '', ' | =SUM(A3:A4)'],
     { cells: [{ cell: 'A3', value: 7 }] },

@@ -123,8 +123,13 @@ class Entries {
         .flatMap((row) => (this.#byRow.get(row) ?? []).map((entry) => ({ entry, row })))
         .filter(({ entry, row }) => {
           const beside = findNeighbour(read, { row, column: entry.column });
+          // Who writes both knows what the one is to the other.
+          const isNew = this.#byRow
+            .get(beside?.row ?? 0)
+            ?.some((one) => one.column === beside?.column);
           return (
             beside &&
+            !isNew &&
             this.#continues(entry, beside, read, !isRange && !isTerm) &&
             !this.#isCounted(entry, reader)
           );
