@@ -17,15 +17,20 @@ export interface ChangedCells extends Replaced {
   readonly added: readonly Place[];
 }
 
-const shorten = (text: string, longest: number) =>
-  text.length > longest ? `${text.slice(0, longest)}…` : text;
+const shorten = (text: string) =>
+  text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}…` : text;
 
 /** The first and the last of many tell enough. */
 const someOf = <T>(all: readonly T[], show: (one: T) => string) =>
   all.length > 3 ? [show(all[0]!), '…', show(all.at(-1)!)] : all.map(show);
 
-const remark = (opening: string, found: readonly string[]) =>
-  found.length > 0 ? [shorten(`${opening}: ${found.join(', ')}`, LONGEST_LIST)] : [];
+/** Of many formulas, only the places: who mends some of them has wrong totals. */
+function remark(opening: string, found: readonly string[]): string[] {
+  const all = found.join(', ');
+  const places = found.map((one) => one.replace(/ [=(].*$/su, '')).join(', ');
+  const text = all.length > LONGEST_LIST ? places.slice(0, 5 * LONGEST_LIST) : all;
+  return text ? [`${opening}: ${text}`] : [];
+}
 
 interface Unfilled extends Place {
   readonly text: string;
@@ -84,7 +89,7 @@ export function describeChange(
     const texts = textsIn(row).map((text, index) =>
       text.replace('[=…]', `[=${cells.formula(row, index + 1)}]`),
     );
-    return shorten(rowLine([String(row), ...texts]), LONGEST_LINE);
+    return shorten(rowLine([String(row), ...texts]));
   };
   const showResult = ({ row, column }: Place) => {
     const text = (textsIn(row)[column - 1] ?? '').replace(/ ?\[=.*$/su, '');

@@ -74,10 +74,9 @@ const isAlike = (one: RowKinds, other: RowKinds) =>
 /** Whether a row is an entry like those above it. Of texts alone, so may be two rows of headings. */
 function isNextEntry(cells: SheetCells, row: number): boolean {
   const own = cells.kinds(row);
-  const before = [row - 1, row - 2];
-  const alike = before.filter((one) => isAlike(own, cells.kinds(one)));
-  if ([...own.values()].includes('number')) return alike[0] === row - 1;
-  return own.size > 1 && alike.length === 2;
+  const isLike = (other: number) => isAlike(own, cells.kinds(other));
+  const holdsNumber = [...own.values()].includes('number');
+  return isLike(row - 1) && (holdsNumber || (own.size > 1 && isLike(row - 2)));
 }
 
 /** Whether a row sums up those below it, or names the columns that formulas fill there. */

@@ -50,21 +50,18 @@ function isTakenOver(home: string, formula: string, row: number, length: number)
 /** How many of the cells before `row` belong to their places, and not to an entry like a balance does. */
 function countFirstCells(cells: SheetCells, row: number, column: number, steps: number): number {
   const next = cells.formula(row, column);
+  const at = (distance: number) => row + distance * Math.sign(steps);
+  const kindAt = (distance: number) => cells.kinds(at(distance)).get(column);
   const isCount = COUNTS.test(next);
-  const goesOn = readsBeside(next, row, column) && !isCount;
-  const kindAt = (distance: number) => cells.kinds(row + distance * Math.sign(steps)).get(column);
-  const isTyped = kindAt(1) === 'number' && !cells.formula(row + Math.sign(steps), column);
-  // Of `B2*1.05` the typed beginning is the value of its own year, and so is one amid the others.
-  if (isTyped && ((goesOn && !isOfRow(next, row)) || (!isCount && kindAt(2) === 'number')))
-    return 0;
+  const goesOn = !isCount && readsBeside(next, row, column);
   const isBalance = goesOn && isOfRow(next, row);
+  const isTyped = kindAt(1) === 'number' && !cells.formula(at(1), column);
+  // Of `B2*1.05` the typed beginning is the value of its own year, and so is one amid the others.
+  const isOwn = (goesOn && !isBalance) || (!isCount && kindAt(2) === 'number');
+  if (isTyped && isOwn) return 0;
   const isOfPlace = (distance: number) =>
     kindAt(distance) !== 'text' &&
-    (!isBalance ||
-      isOfRow(
-        cells.formula(row + distance * Math.sign(steps), column),
-        row + distance * Math.sign(steps),
-      ));
+    (!isBalance || isOfRow(cells.formula(at(distance), column), at(distance)));
   let count = 0;
   while (count < Math.abs(steps) && isOfPlace(count + 1)) count += 1;
   return count;
@@ -93,13 +90,12 @@ function findFilled(
     [read.first, read.last].flatMap((cell) => (cell.isRowFixed ? [] : cell.row - row)),
   );
   const [up, down] = [Math.min(0, ...steps), Math.max(0, ...steps)];
-  const found = { column, reach: Math.max(-up, down), isUpwards: up === 0 && down > 0 };
-  if (found.isUpwards) {
-    const more = countFirstCells(cells, last, column, down);
-    return { ...found, first, last: last + more, top: first, bottom: last + down };
-  }
-  const more = countFirstCells(cells, first, column, up);
-  return { ...found, first: first - more, last, top: first + up, bottom: last };
+  const isUpwards = up === 0 && down > 0;
+  const more = countFirstCells(cells, isUpwards ? last : first, column, isUpwards ? down : up);
+  const places = isUpwards
+    ? { first, last: last + more, top: first, bottom: last + down }
+    : { first: first - more, last, top: first + up, bottom: last };
+  return { column, reach: Math.max(-up, down), isUpwards, ...places };
 }
 
 /** Whether rows come or go within a column, and what it begins with stays. */
