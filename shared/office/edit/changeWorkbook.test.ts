@@ -180,13 +180,6 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['Cup | 8 | =B3*2', 'Pen | 6 | =B4*2', 'Ink | 7 | =B5*2', 'All |  | =SUM(C1:C5)'],
   ],
   [
-    'what is taken off one by one, and a difference of two',
-    ['In | 90', 'Rent | 5', 'Food | 6', 'Left | =B1-B2-B3', '=B3-B2'],
-    3,
-    ['Car | 7'],
-    ['Food | 6', 'Car | 7', 'Left | =B1-B2-B3-B4', '=B3-B2'],
-  ],
-  [
     'what is left of a budget at the end',
     ['5 | =SUM(A$1:A1) | =90-B1', '6 | =SUM(A$1:A2) | =90-B2', 'Left | =C2'],
     2,
@@ -230,10 +223,10 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
   ],
   [
     'a name with digits is no cell',
-    ['5', '6', '=SUM(Rate2,A1)', '=Table1'],
+    ['5', '6', '=SUM(Rate2,A2)', '=Table1'],
     2,
     ['7'],
-    ['7', '=SUM(Rate2,A1)', '=Table1'],
+    ['7', '=SUM(Rate2,A2)', '=Table1'],
   ],
   [
     'the next name is taken over from another list',
@@ -353,6 +346,12 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
     ['50', 'In | Out | Balance', '7 | 0 | =A1+A3-B3'],
     { below: 3, rows: [[0, 2]] },
     ['| 4 | 0 | 2 |', 'Without formula: C4 (C3 =A1+A3-B3)'],
+  ],
+  [
+    'costs are taken off one by one',
+    ['In | 90', 'Rent | 5', 'Food | 6', 'Left | =B1-B2-B3'],
+    { below: 3, rows: [['Car', 7]] },
+    ['| 4 | Car | 7 |', 'Not counted in: B5 =B1-B2-B3'],
   ],
   [
     'each row counts its own texts',

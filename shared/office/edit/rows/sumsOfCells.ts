@@ -28,51 +28,33 @@ export function withoutGone(formula: string): string {
   return kept && !kept.startsWith('-') ? kept : formula;
 }
 
-/** The new rows that belong into a sum of cells beside those in the rows `alike`. */
-function findTerms(
-  { subtotals }: ListPlace,
-  { first, last }: RowBlock,
-  column: number,
-  alike: readonly number[],
-): number[] {
-  const own = subtotals.filter((subtotal) => subtotal.column === column);
-  if (subtotals.length > 0) return own.map(({ row }) => row);
-  const added = Array.from({ length: last - first + 1 }, (_, index) => first + index);
-  const [top, bottom] = [Math.min(...alike, first), Math.max(...alike, last)];
-  return bottom - top + 1 === alike.length + added.length ? added : [];
-}
-
-/** Counts what is new beside one of its cells. The formula stands on the sheet `home`. */
+/**
+ * Counts what is new beside one of its cells, where all are added up: of `B2-B3` nobody knows which of
+ * both it is like. The formula stands on the sheet `home`.
+ */
 export function withNewTerms(
   formula: string,
   home: string,
-  rows: RowBlock,
+  { first, last }: RowBlock,
   place: ListPlace | undefined,
 ): string {
-  if (!place?.isCounted || !isSumOfCells(formula)) return formula;
-  const read = findReferences(formula);
-  const beside = place.side === 'above' ? rows.first - 1 : rows.last + 1;
-  const term = new RegExp(`(^|[-+(,])(${CELL})(?!\\d)`, 'giu');
-  const terms = Array.from(formula.matchAll(term), ([, sign, cell]) => ({
-    isLess: sign === '-',
-    row: Number(/\d+$/.exec(cell!)),
-  }));
+  if (!place?.isCounted || !isSumOfCells(formula) || formula.includes('-')) return formula;
+  const [read, terms] = [findReferences(formula), new RegExp(CELL, 'giu')];
   // A name such as Rate2 looks like a cell.
-  if (terms.length !== read.length) return formula;
-  const { column } = read[0]!.first;
-  const isOther = ({ sheet = home, first }: (typeof read)[number]) =>
-    sheet !== place.cells.name || first.column !== column;
+  if (formula.match(terms)?.length !== read.length) return formula;
+  const column = read[0]?.first.column;
+  const isOther = (one: (typeof read)[number]) =>
+    (one.sheet ?? home) !== place.cells.name || one.first.column !== column;
   if (read.some(isOther)) return formula;
-  const named = terms.map(({ row }) => row);
-  return formula.replace(term, (all: string, sign: string, cell: string) => {
-    if (Number(/\d+$/.exec(cell)) !== beside) return all;
-    const alike = terms.filter(({ isLess }) => isLess === (sign === '-')).map(({ row }) => row);
-    // Of `B2-B3` nobody knows which of both the new rows are like.
-    if (alike.length === 1 && named.length > 1) return all;
-    const added = findTerms(place, rows, column, alike).map((row) =>
-      cell.replace(/\d+$/, String(row)),
-    );
-    const joint = /^SUM/i.test(formula) ? ',' : sign || '+';
-    return sign + (place.side === 'above' ? [cell, ...added] : [...added, cell]).join(joint);
+  const isAbove = place.side === 'above';
+  const rows = read.map((one) => one.first.row);
+  const isWhole = Math.max(...rows, last) - Math.min(...rows, first) === rows.length + last - first;
+  const entries = Array.from({ length: isWhole ? last - first + 1 : 0 }, (_, at) => first + at);
+  const groups = place.subtotals.filter((one) => one.column === column).map(({ row }) => row);
+  const added = place.subtotals.length > 0 ? groups : entries;
+  return formula.replace(terms, (cell) => {
+    if (Number(/\d+$/.exec(cell)) !== (isAbove ? first - 1 : last + 1)) return cell;
+    const more = added.map((row) => cell.replace(/\d+$/, String(row)));
+    return (isAbove ? [cell, ...more] : [...more, cell]).join(/^SUM/i.test(formula) ? ',' : '+');
   });
 }
