@@ -110,31 +110,32 @@ class Entries {
     return !goesOn && kind === (this.#cells.kinds(entry.row).get(entry.column) ?? 'number');
   }
 
-  /** Those beside what a formula reads that belong to it and are not counted. */
+  /** Those beside a range, with its cell there. Who writes both knows what one is to the other. */
+  #findBeside(range: Read) {
+    return [range.first.row - 1, range.first.row, range.last.row + 1].flatMap((row) =>
+      (this.#byRow.get(row) ?? []).flatMap((entry) => {
+        const beside = findNeighbour(range, { row, column: entry.column });
+        const others = beside && this.#byRow.get(beside.row);
+        const isNew = others?.some(({ column }) => column === beside?.column);
+        return beside && !isNew ? { entry, beside } : [];
+      }),
+    );
+  }
+
+  /** Those that belong to what a formula reads and are not counted. */
   leftOutBy(reader: Reader): Place[] {
     return reader.reads.flatMap((read) => {
       const { first, last, isRange } = read;
       // Those that fill a column read what belongs to their rows.
       const isFixed = first.isRowFixed && last.isRowFixed;
       if (reader.isFilled && !isFixed && !isAcross(read)) return [];
-      const isTerm =
-        reader.isSum && reader.reads.filter((one) => one.first.column === first.column).length > 1;
-      return [first.row - 1, first.row, last.row + 1]
-        .flatMap((row) => (this.#byRow.get(row) ?? []).map((entry) => ({ entry, row })))
-        .filter(({ entry, row }) => {
-          const beside = findNeighbour(read, { row, column: entry.column });
-          // Who writes both knows what the one is to the other.
-          const isNew = this.#byRow
-            .get(beside?.row ?? 0)
-            ?.some((one) => one.column === beside?.column);
-          return (
-            beside &&
-            !isNew &&
-            this.#continues(entry, beside, read, !isRange && !isTerm) &&
-            !this.#isCounted(entry, reader)
-          );
-        })
-        .map(({ entry }) => entry);
+      const inColumn = reader.reads.filter((one) => one.first.column === first.column);
+      const isLast = !isRange && !(reader.isSum && inColumn.length > 1);
+      return this.#findBeside(read).flatMap(({ entry, beside }) =>
+        this.#continues(entry, beside, read, isLast) && !this.#isCounted(entry, reader)
+          ? entry
+          : [],
+      );
     });
   }
 }
