@@ -34,6 +34,8 @@ test.each([
   ['D2', '0123', `<c r="D2" s="0" ${inline('0123')}`],
   ['D2', '1234567890123456', `<c r="D2" s="0" ${inline('1234567890123456')}`],
   ['D2', '=B2*2 <&', `<c r="D2" s="0" ${inline('=B2*2 &lt;&amp;')}`],
+  // The grid shows truth values as they are stored, and doesn't change them.
+  ['D2', 'TRUE', `<c r="D2" s="0" ${inline('TRUE')}`],
   ['A2', '', '<c r="A2" s="4"/>'],
   ['A2', '上\n下', `<c r="A2" s="4" ${inline('上\n下')}`],
   ['A2', '_x000D_', `<c r="A2" s="4" ${inline('_x005F_x000D_')}`],
