@@ -270,7 +270,18 @@ test.each([
 test('western words with accents are no Chinese, and Chinese beside Latin letters is', async () => {
   const gbk = decodeText(Buffer.of(0xd6, 0xd0))!.encoding;
   const western = 'Größe;Straße;cœur;déjà vu;créée;ÜBER;5 €\n';
-  const chinese = ['T恤,20', 'U盘 32G', 'A型B型', 'x轴y', 'L码,M码', 'AA制', '100元', '喆', '時間'];
+  const chinese = [
+    'T恤,20',
+    'U盘 32G',
+    'A型B型',
+    'x轴y',
+    'L码,M码',
+    'AA制',
+    '100元',
+    '喆',
+    '時間',
+    '複製',
+  ];
   const bytes = [
     Buffer.from(western.replace('œ', '\x9c').replace('€', '\x80'), 'latin1'),
     ...chinese.map((text) => encodeText(text, gbk)!),

@@ -15,10 +15,6 @@ function countUnfinished(bytes: Buffer): number {
 
 const countUnreadable = (text: string) => text.match(/\uFFFD/g)?.length ?? 0;
 
-/** A line may have a single character of traditional Chinese, and 間 looks like "ég". */
-const longWord =
-  /[A-Za-z]{2}[^\0-\x7f]|[^\0-\x7f][A-Za-z]{2}|(?<![^\0-\x7f])[A-Za-z][^\0-\x7f][A-Za-z]|éé|°/;
-
 /** A line of UTF-8 with a character cut in two, as `head -c` leaves it, is in no other encoding. */
 function isCutUtf8(text: string): boolean {
   return countUnreadable(text) <= (text.match(/[\u0800-\uFFFC]/g)?.length ?? 0);
@@ -33,7 +29,7 @@ export class OutputDecoder {
   #start: Buffer = Buffer.alloc(0);
   readonly #gbk = new TextDecoder('gb18030');
   /** Reads the line that is being written. */
-  #decoder: TextDecoder | undefined;
+  #decoder: Pick<TextDecoder, 'decode'> | undefined;
   /** What was read last. */
   #before = '';
 
@@ -82,15 +78,11 @@ export class OutputDecoder {
   }
 
   /** Undefined for UTF-8 after all. */
-  #choose(bytes: Buffer, start: string, isWhole: boolean): TextDecoder | undefined {
+  #choose(bytes: Buffer, start: string, isWhole: boolean) {
     const unreadable = countUnreadable(this.#gbk.decode(bytes, { stream: !isWhole }));
     if (!isWhole) this.#gbk.decode();
-    // Most Chinese lines are known by a look at their bytes, which takes half the time.
-    if (unreadable === 0 && /[\x80-\xff]{6}/.test(bytes.toString('latin1'))) return this.#gbk;
     const text = start + western.decode(bytes);
-    const isWestern =
-      unreadable > 0 ? hasWesternSigns(text) : longWord.test(text) && hasWesternWords(text);
-    if (isWestern) return western;
+    if (unreadable > 0 ? hasWesternSigns(text) : hasWesternWords(text)) return western;
     return unreadable <= 1 ? this.#gbk : undefined;
   }
 }

@@ -11,7 +11,18 @@ export interface TextEncoding {
   fits?: (text: string, bytes: Buffer) => boolean;
 }
 
-export const western = new TextDecoder('windows-1252');
+/** From 0x80 on; the others have the same number in Latin-1 and Unicode. */
+const westernSigns = new TextDecoder('windows-1252').decode(
+  Uint8Array.from({ length: 32 }, (_, index) => 0x80 + index),
+);
+
+/** The platform's own takes four times as long for a line. */
+export const western = {
+  decode: (bytes: Buffer = Buffer.of()): string =>
+    bytes
+      .toString('latin1')
+      .replace(/[\x80-\x9f]/g, (sign) => westernSigns.charAt(sign.charCodeAt(0) - 0x80)),
+};
 
 const utf8 = (text: string) => Buffer.from(text);
 const utf16 = (text: string) => Buffer.from(text, 'utf16le');
@@ -85,9 +96,9 @@ const SMALL = 'a-zß-öø-ÿšœž';
 const westernWord = new RegExp(`^(?:[${CAPITAL}]?[${SMALL}]+|[${CAPITAL}]+)$`);
 /** Two bytes beside Latin letters are rather a Chinese character, as in "U盘" and "T恤". */
 const doubtful = new RegExp(`[^A-Za-z]{3}|^[^A-Za-z]{2}|[^A-Za-z]{2}$|[^A-Za-z${SMALL}]{2}`);
-/** What is no word, but would be as strange in GBK: "don’t", "l’été", "¿Qué", "25 °C", "« a »", "één". */
+/** What is no word, but would be as strange in GBK: "don’t", "l’été", "¿Qué", "5 µm", "« a »", "één". */
 const plainlyWestern =
-  /(?<=[A-Za-z])’(?=[A-Za-z]|[éèêâîô][a-z])|^[¿¡](?=[A-Z][a-z])|^°(?=[CF]$)|^€$|«\xa0|\xa0»|éé(?=n$)|(?<=[a-z])ää/g;
+  /(?<=[A-Za-z])’(?=[A-Za-z]|[éèêâîô][a-z])|^[¿¡](?=[A-Z][a-z])|^[°µ](?=[A-Za-z]$)|^€$|«\xa0|\xa0»|éé(?=n$)|(?<=[a-z])ää/g;
 
 const isWestern = (word: string) =>
   word
@@ -99,9 +110,14 @@ const isWestern = (word: string) =>
 // oxlint-disable-next-line no-control-regex -- they tell binary files
 const isBinary = (text: string) => /[\0-\x08\x0e-\x1f\x81\x8d\x8f\x90\x9d]/.test(text);
 
+/** Without one, what looks like "ég" is rather 間 than a word. */
+const plainWord =
+  /[A-Za-z]{2}[^\0-\x7f]|[^\0-\x7f][A-Za-z]{2}|(?<![^\0-\x7f])[A-Za-z][^\0-\x7f][A-Za-z]|éé|[°µ€]/;
+
 /** Nearly all bytes are text in GBK too, so only words with accents in them count: "Größe". */
 export function hasWesternWords(text: string): boolean {
-  if (isBinary(text)) return false;
+  // The first look is enough for most Chinese texts.
+  if (/[^\0-\x7f]{6}/.test(text) || !plainWord.test(text) || isBinary(text)) return false;
   for (const [word] of text.matchAll(/[A-Za-z\x80-\uffff]+/g)) if (!isWestern(word)) return false;
   return true;
 }
@@ -111,9 +127,6 @@ export function hasWesternSigns(text: string): boolean {
   const count = (signs: RegExp) => text.match(signs)?.join('').length ?? 0;
   return !isBinary(text) && count(/[^\0-\x7f\xa0]{4,}/g) * 2 <= count(/[^\0-\x7f\xa0]/g);
 }
-
-/** From 0x80 on; the others have the same number in Latin-1 and Unicode. */
-const westernSigns = western.decode(Uint8Array.from({ length: 32 }, (_, index) => 0x80 + index));
 
 /** Null also for what would be read as GBK the next time. */
 function encodeWestern(text: string): Buffer | null {
