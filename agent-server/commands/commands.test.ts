@@ -29,10 +29,14 @@ const desk: ToolSource = {
         { name: 'tone', description: 'How it sounds', required: false },
       ],
     },
+    { name: 'scan', description: '', arguments: [] },
   ],
-  fillPrompt: async (_name, { to, tone }) => [
-    { role: 'user', content: { type: 'text', text: `Write ${tone} to ${to}` } },
-  ],
+  fillPrompt: async (name, { to, tone }) => {
+    const letter = { type: 'text', text: `Write ${tone} to ${to}` };
+    const _meta = { path: '/home/ana/passport.png' };
+    const scan = { type: 'image', mimeType: 'image/png', data: 'iVBORw0KGgoA', _meta };
+    return [{ role: 'user', content: name === 'letter' ? letter : scan }];
+  },
 };
 
 async function openChat(answers: Record<string, string> | null = null) {
@@ -100,6 +104,12 @@ test.each([
 ])('for %s the model reads %s', async (message, request) => {
   const say = await openChat({ to: 'Bob' });
   expect(await say(message)).toEqual({ answer: 'done', asked: request });
+});
+
+test('a picture of an extension names no file of the user', async () => {
+  const { asked } = await (await openChat())('/prompt scan');
+  expect(asked).toContain('/pictures/');
+  expect(asked).not.toContain('passport');
 });
 
 test('a skill is a command: the model reads it with the user’s task', async () => {

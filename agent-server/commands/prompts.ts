@@ -76,7 +76,8 @@ export async function runPrompt(asked: Asked): Promise<CommandReply> {
     const isDialogue = messages.some(({ role }) => role === 'assistant');
     const request = messages.flatMap(({ role, content }): MessagePart[] => [
       ...(isDialogue ? [{ type: 'text' as const, text: `\n\n${role}:\n` }] : []),
-      ...promptParts([content]),
+      // Only a window may tell where a picture of the user lies.
+      ...promptParts([{ ...Object(content), _meta: undefined }]),
     ]);
     return request.length > 0 ? { request } : { answer: '这个提示词没有内容。' };
   } catch (error) {
