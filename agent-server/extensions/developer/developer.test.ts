@@ -267,6 +267,14 @@ test.each([
   }
 });
 
+test.each(['\uFEFF', '\\uFEFF'])(
+  'Excel finds the mark of a new table written as %j',
+  async (mark) => {
+    await call('write', { path: 'new.csv', content: `${mark}名称\n` });
+    expect(await readFile(join(folder, 'new.csv'))).toEqual(Buffer.from('\uFEFF名称\n'));
+  },
+);
+
 test('western words with accents are no Chinese, and Chinese beside Latin letters is', async () => {
   const gbk = decodeText(Buffer.of(0xd6, 0xd0))!.encoding;
   const western = 'Größe;Straße;cœur;déjà vu;créée;ÜBER;5 €\n';

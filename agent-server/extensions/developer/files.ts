@@ -195,7 +195,9 @@ async function readPrevious(file: string): Promise<PreviousFile | null> {
 function inFormOf(old: PreviousFile | null, content: string) {
   const { text: oldText = '', encoding = UTF_8 } = old?.decoded ?? {};
   const isCrLf = usesCrLf(oldText);
-  const written = isCrLf ? withCrLf(content) : content;
+  // Some models spell the byte order mark out, and people would read that in the first cell.
+  const marked = content.replace(/^\\uFEFF/i, '\uFEFF');
+  const written = isCrLf ? withCrLf(marked) : marked;
   const bytes = encodeText(written, encoding);
   const remarks = [
     isCrLf && ', CRLF as before',
