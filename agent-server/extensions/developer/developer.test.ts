@@ -310,7 +310,7 @@ test('western words with accents are no Chinese, and Chinese beside Latin letter
 test.each([
   ['It’s O’Brien', 'It\x92s O\x92Brien'],
   ['Tea;£5.00', 'Tea;\xa35.00'],
-  ['25 °C; 20 m²; § 5', '25 \xb0C; 20 m\xb2; \xa7 5'],
+  ['25 °C; 20 m²; §§ 5, 6', '25 \xb0C; 20 m\xb2; \xa7\xa7 5, 6'],
   ['„Über“ – „Gruß“…', '\x84\xdcber\x93 \x96 \x84Gru\xdf\x93\x85'],
   ['l’été « Été » 5,– €', 'l\x92\xe9t\xe9 \xab \xc9t\xe9 \xbb 5,\x96 \x80'],
 ])('signs of western Windows programs are text: %s', async (line, bytes) => {

@@ -39,9 +39,10 @@ test('lines of a western file are no Chinese, and a single Chinese character is 
     const decoder = new OutputDecoder();
     return decoder.write(bytes) + decoder.end();
   };
-  const western = 'M\xfcller\x92s;caf\xe9\n25 \xb0C\n5 \xb5m\nTea;\xa35\nf\xfcr Gr\xf6\xdfe';
+  const western =
+    '\x1b[1mM\xfcller\x92s\x1b[m;caf\xe9\n25 \xb0C\n5 \xb5m\nTea;\xa35\nf\xfcr Gr\xf6\xdfe';
   expect(read(Buffer.from(western, 'latin1'))).toBe(
-    'Müller’s;café\n25 °C\n5 µm\nTea;£5\nfür Größe',
+    '\x1b[1mMüller’s\x1b[m;café\n25 °C\n5 µm\nTea;£5\nfür Größe',
   );
   const chinese = '类\nK歌\n25℃\n喆\n時間\n複製\nx轴y';
   expect(read(gbk(chinese))).toBe(chinese);

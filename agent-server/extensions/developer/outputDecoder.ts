@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { hasWesternSigns, hasWesternWords, western } from './textEncoding.ts';
+import { isWestern, western } from './textEncoding.ts';
 
 const LINE_END = 0x0a;
 
@@ -29,7 +29,7 @@ export class OutputDecoder {
   #start: Buffer = Buffer.alloc(0);
   readonly #gbk = new TextDecoder('gb18030');
   /** Reads the line that is being written. */
-  #decoder: Pick<TextDecoder, 'decode'> | undefined;
+  #decoder: TextDecoder | undefined;
   /** What was read last. */
   #before = '';
 
@@ -81,8 +81,7 @@ export class OutputDecoder {
   #choose(bytes: Buffer, start: string, isWhole: boolean) {
     const unreadable = countUnreadable(this.#gbk.decode(bytes, { stream: !isWhole }));
     if (!isWhole) this.#gbk.decode();
-    const text = start + western.decode(bytes);
-    if (unreadable > 0 ? hasWesternSigns(text) : hasWesternWords(text)) return western;
+    if (isWestern(bytes, unreadable === 0, start)) return western;
     return unreadable <= 1 ? this.#gbk : undefined;
   }
 }

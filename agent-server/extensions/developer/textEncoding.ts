@@ -8,21 +8,10 @@ export interface TextEncoding {
   /** Null when a character has no place in it. */
   encode(text: string): Buffer | null;
   /** For an encoding in which bytes of another one can be read. */
-  fits?: (text: string, bytes: Buffer) => boolean;
+  fits?: (bytes: Buffer, text: string) => boolean;
 }
 
-/** From 0x80 on; the others have the same number in Latin-1 and Unicode. */
-const westernSigns = new TextDecoder('windows-1252').decode(
-  Uint8Array.from({ length: 32 }, (_, index) => 0x80 + index),
-);
-
-/** The platform's own takes four times as long for a line. */
-export const western = {
-  decode: (bytes: Buffer = Buffer.of()): string =>
-    bytes
-      .toString('latin1')
-      .replace(/[\x80-\x9f]/g, (sign) => westernSigns.charAt(sign.charCodeAt(0) - 0x80)),
-};
+export const western = new TextDecoder('windows-1252');
 
 const utf8 = (text: string) => Buffer.from(text);
 const utf16 = (text: string) => Buffer.from(text, 'utf16le');
@@ -33,7 +22,7 @@ export const UTF_8: TextEncoding = {
   mark: Buffer.of(),
   encode: utf8,
   // These rare letters never come without others of their alphabet: 元 in GBK looks like one.
-  fits: (text) => !/[\u0500-\u052f]/.test(text) || /[^\0-\x7f\u0500-\u052f]/.test(text),
+  fits: (_, text) => !/[\u0500-\u052f]/.test(text) || /[^\0-\x7f\u0500-\u052f]/.test(text),
 };
 
 /** The first that fits counts. */
@@ -52,14 +41,14 @@ const encodings: readonly TextEncoding[] = [
     label: 'gb18030',
     mark: Buffer.of(),
     encode: encodeGbk,
-    fits: (_, bytes) => !hasWesternWords(western.decode(bytes)),
+    fits: (bytes) => !isWestern(bytes, true),
   },
   {
     name: 'Windows-1252',
     label: 'windows-1252',
     mark: Buffer.of(),
     encode: encodeWestern,
-    fits: hasWesternSigns,
+    fits: (bytes) => isWestern(bytes, false),
   },
 ];
 
@@ -76,7 +65,7 @@ export function decodeText(bytes: Buffer, { isStart = false } = {}): DecodedText
     try {
       const decoder = new TextDecoder(label, { fatal: true, ignoreBOM: true });
       const text = decoder.decode(bytes.subarray(mark.length), { stream: isStart });
-      if (fits && !fits(text, bytes)) continue;
+      if (fits && !fits(bytes, text)) continue;
       return text.includes('\0') ? null : { text, encoding };
     } catch {
       // The next one may fit.
@@ -91,42 +80,28 @@ export function encodeText(text: string, encoding: TextEncoding): Buffer | null 
   return bytes && Buffer.concat([mark, bytes]);
 }
 
-const CAPITAL = 'A-ZÀ-ÖØ-ÞŠŒŽŸ';
-const SMALL = 'a-zß-öø-ÿšœž';
-const westernWord = new RegExp(`^(?:[${CAPITAL}]?[${SMALL}]+|[${CAPITAL}]+)$`);
-/** Two bytes beside Latin letters are rather a Chinese character, as in "U盘" and "T恤". */
-const doubtful = new RegExp(`[^A-Za-z]{3}|^[^A-Za-z]{2}|[^A-Za-z]{2}$|[^A-Za-z${SMALL}]{2}`);
-/** What is no word, but would be as strange in GBK: "don’t", "l’été", "¿Qué", "5 µm", "« a »", "één". */
-const plainlyWestern =
-  /(?<=[A-Za-z])’(?=[A-Za-z]|[éèêâîô][a-z])|^[¿¡](?=[A-Z][a-z])|^[°µ](?=[A-Za-z]$)|^€$|«\xa0|\xa0»|éé(?=n$)|(?<=[a-z])ää/g;
-
-const isWestern = (word: string) =>
-  word
-    .replace(plainlyWestern, ' ')
-    .split(' ')
-    .every((part) => /^[A-Za-z]*$/.test(part) || (westernWord.test(part) && !doubtful.test(part)));
-
-/** Windows-1252 leaves five places free. */
+/** Windows-1252 leaves five places free, and the colours of a terminal begin with \x1b. */
 // oxlint-disable-next-line no-control-regex -- they tell binary files
-const isBinary = (text: string) => /[\0-\x08\x0e-\x1f\x81\x8d\x8f\x90\x9d]/.test(text);
+const BINARY = /[\0-\x08\x0e-\x1a\x1c-\x1f\x81\x8d\x8f\x90\x9d]/;
+/** A common character or sign of Chinese: a pair of bytes, with whole pairs before it in its row. */
+const COMMON_CHINESE =
+  /(?<![\x80-\xff])(?:[\x80-\xff]{2})*?[\xa1-\xa6\xa8\xa9\xb0-\xd7][\xa1-\xfe]/;
+/** As in "für", "Über", "don’t", "25 °C" and "één". A mere "ég" is rather 間. */
+const WESTERN_WORD =
+  /[A-Za-z]{2}[\x80-\xff][^]|[\x80-\xff][A-Za-z]{2}|(?<![\x80-\xff])(?:[A-Za-z][\x80-\xff][A-Za-z]|[°µ\x80][^]|éé)/;
 
-/** Without one, what looks like "ég" is rather 間 than a word. */
-const plainWord =
-  /[A-Za-z]{2}[^\0-\x7f]|[^\0-\x7f][A-Za-z]{2}|(?<![^\0-\x7f])[A-Za-z][^\0-\x7f][A-Za-z]|éé|[°µ€]/;
-
-/** Nearly all bytes are text in GBK too, so only words with accents in them count: "Größe". */
-export function hasWesternWords(text: string): boolean {
-  // The first look is enough for most Chinese texts.
-  if (/[^\0-\x7f]{6}/.test(text) || !plainWord.test(text) || isBinary(text)) return false;
-  for (const [word] of text.matchAll(/[A-Za-z\x80-\uffff]+/g)) if (!isWestern(word)) return false;
-  return true;
+/** `isGbk`: the bytes can be read as GBK, as nearly all western text can. */
+export function isWestern(bytes: Buffer, isGbk: boolean, before = ''): boolean {
+  const codes = before + bytes.toString('latin1');
+  if (BINARY.test(codes)) return false;
+  if (isGbk) return !COMMON_CHINESE.test(codes) && WESTERN_WORD.test(codes);
+  const count = (signs: RegExp) => codes.match(signs)?.join('').length ?? 0;
+  // Letters of another alphabet would stand in a row.
+  return count(/[\x80-\x9f\xa1-\xff]{4,}/g) * 2 <= count(/[\x80-\x9f\xa1-\xff]/g);
 }
 
-/** For what GBK cannot be. Letters of other alphabets would stand in a row. */
-export function hasWesternSigns(text: string): boolean {
-  const count = (signs: RegExp) => text.match(signs)?.join('').length ?? 0;
-  return !isBinary(text) && count(/[^\0-\x7f\xa0]{4,}/g) * 2 <= count(/[^\0-\x7f\xa0]/g);
-}
+/** From 0x80 on; the others have the same number in Latin-1 and Unicode. */
+const westernSigns = western.decode(Uint8Array.from({ length: 32 }, (_, index) => 0x80 + index));
 
 /** Null also for what would be read as GBK the next time. */
 function encodeWestern(text: string): Buffer | null {
