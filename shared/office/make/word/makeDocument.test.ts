@@ -197,7 +197,7 @@ test('a wide table takes what belongs to it to a page on its side, and no figure
 
 test('only links to the web can be pressed', async () => {
   const links = await partOf(
-    '[a](https://example.org/?a&b) [b](file://host/a.exe) 见 https://example.org/x，再看',
+    '[a](https://example.org/?a&b) [b](file://host/a.exe) 见 https://example.org/x，再看 [c](https://example.org/c d.pdf)',
     'word/_rels/document.xml.rels',
   );
   const outer = xmlElements(links, 'Relationship').filter((link) =>
@@ -206,5 +206,6 @@ test('only links to the web can be pressed', async () => {
   expect(outer.map((link) => link.getAttribute('Target'))).toEqual([
     'https://example.org/?a&b',
     'https://example.org/x',
+    'https://example.org/c%20d.pdf',
   ]);
 });

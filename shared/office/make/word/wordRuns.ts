@@ -88,7 +88,7 @@ export function wordRuns(
         const link = token.autolink ? token.href : decodeEntities(token.href);
         if (!WEB_ADDRESS.test(link)) return wordRuns(token.tokens, room, look);
         const children = wordRuns(token.tokens, room, { ...look, style: 'Hyperlink' });
-        return [new ExternalHyperlink({ link, children })];
+        return [new ExternalHyperlink({ link: link.replaceAll(' ', '%20'), children })];
       }
       case 'image':
         return [pictureRun(token, room)];
