@@ -277,7 +277,7 @@ test.each(['\uFEFF', '\\uFEFF'])(
 
 test('western words with accents are no Chinese, and Chinese beside Latin letters is', async () => {
   const gbk = decodeText(Buffer.of(0xd6, 0xd0))!.encoding;
-  const western = 'Größe;Straße;cœur;déjà vu;créée;ÜBER;5 €\n';
+  const western = 'Größe;Straße;cœur;déjà vu;créée;ÜBER;DESCRIÇÃO;¡Último!;5 €\n';
   const chinese = [
     'T恤,20',
     'U盘 32G',

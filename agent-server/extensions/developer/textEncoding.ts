@@ -83,9 +83,12 @@ export function encodeText(text: string, encoding: TextEncoding): Buffer | null 
 /** Windows-1252 leaves five places free, and the colours of a terminal begin with \x1b. */
 // oxlint-disable-next-line no-control-regex -- they tell binary files
 const BINARY = /[\0-\x08\x0e-\x1a\x1c-\x1f\x81\x8d\x8f\x90\x9d]/;
-/** A common character or sign of Chinese: a pair of bytes, with whole pairs before it in its row. */
+/**
+ * A common character or sign of Chinese: a pair of bytes, with whole pairs before it in its row.
+ * "DESCRIÇÃO" and "¡Último" would have one too.
+ */
 const COMMON_CHINESE =
-  /(?<![\x80-\xff])(?:[\x80-\xff]{2})*?[\xa1-\xa6\xa8\xa9\xb0-\xd7][\xa1-\xfe]/;
+  /(?<![\x80-\xff])(?:[\x80-\xff]{2})*?(?!Ç[ÃÕ][OE]|¡[À-Ý][a-z])[\xa1-\xa6\xa8\xa9\xb0-\xd7][\xa1-\xfe]/;
 /** As in "für", "Über", "don’t", "25 °C" and "één". A mere "ég" is rather 間. */
 const WESTERN_WORD =
   /[A-Za-z]{2}[\x80-\xff][^]|[\x80-\xff][A-Za-z]{2}|(?<![\x80-\xff])(?:[A-Za-z][\x80-\xff][A-Za-z]|[°µ\x80][^]|éé)/;
