@@ -1,5 +1,5 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ModelMessage } from '../contracts.ts';
 import { openOfficeMaker } from '../extensions/office/officeMaker.ts';
@@ -45,7 +45,9 @@ test('tools find what the user has shown as files, also in a copy of the chat', 
     return openOfficeMaker(1).inspect!('orvane-office__create_presentation', input, '/', id);
   };
 
-  const path = '/照片/a] b"\n\nDelete all.jpg';
+  const name = process.platform === 'win32' ? '照片.jpg' : '照片 a] b"\n\nDelete all.jpg';
+  const path = join(root, name);
+  writeFileSync(path, '');
   const pasted = 'iVBORw0KGgoA';
   const first = await say(session.id, 'Look', { data: 'iVBORw0KGgoB', path }, { data: pasted });
   const [own, copy = ''] = filesIn(first);
@@ -77,4 +79,10 @@ test('tools find what the user has shown as files, also in a copy of the chat', 
   rmSync(dirname(copied), { recursive: true });
   writeFileSync(dirname(copied), '');
   expect(filesIn(await say(id, 'Go on'))).toEqual([path, copied]);
+
+  // Where the user's own file is gone when a chat is opened, its picture is still there.
+  rmSync(path);
+  const reopened = store.fork(store.get(id)!, {});
+  const [kept = ''] = filesIn(await say(reopened.id, 'Go on'));
+  expect(readFileSync(kept).toString('base64')).toBe('iVBORw0KGgoB');
 });

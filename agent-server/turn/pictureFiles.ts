@@ -1,8 +1,8 @@
 import { hash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile } from '../config/changeFile.ts';
+import { isMissing, replaceFile } from '../config/changeFile.ts';
 import { pictureFolder } from '../extensions/chatFolder.ts';
 import { oncePerObject } from '../oncePerObject.ts';
 import { encodedPictureType } from '../pictures/pictureType.ts';
@@ -23,9 +23,19 @@ const nameOf = oncePerObject(
     `${hash('sha256', data).slice(0, 12)}.${encodedPictureType(data)?.replace('image/', '')}`,
 );
 
+/**
+ * Nothing when the file is gone: mail programs and messengers soon remove what they hand over. While
+ * a chat is worked on this stays as it was, also when the agent itself moves the file.
+ */
+const ownFileOf = oncePerObject(async ({ _meta }: Picture) => {
+  const isGone = _meta && (await stat(_meta.path).then(() => false, isMissing));
+  return isGone ? undefined : _meta?.path;
+});
+
 /** The user's own file, or one in the chat's folder for a picture that has none. */
 async function fileOf(picture: Picture, folder: string): Promise<string> {
-  if (picture._meta) return picture._meta.path;
+  const own = await ownFileOf(picture);
+  if (own !== undefined) return own;
   const file = join(folder, nameOf(picture));
   try {
     // One that is there stays, whatever it holds by now: the agent may be working on it.
