@@ -289,6 +289,8 @@ test('western words with accents are no Chinese, and Chinese beside Latin letter
     '喆',
     '時間',
     '複製',
+    'Lily婷.txt',
+    '雯ID',
   ];
   const bytes = [
     Buffer.from(western.replace('œ', '\x9c').replace('€', '\x80'), 'latin1'),

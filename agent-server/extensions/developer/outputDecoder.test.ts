@@ -44,6 +44,6 @@ test('lines of a western file are no Chinese, and a single Chinese character is 
   expect(read(Buffer.from(western, 'latin1'))).toBe(
     '\x1b[1mMüller’s\x1b[m;café\n25 °C\n5 µm\nTea;£5\nfür Größe',
   );
-  const chinese = '类\nK歌\n25℃\n喆\n時間\n複製\nx轴y';
+  const chinese = '类\nK歌\n25℃\n喆\n時間\n複製\nLily婷\nx轴y';
   expect(read(gbk(chinese))).toBe(chinese);
 });

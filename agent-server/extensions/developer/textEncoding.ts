@@ -89,15 +89,19 @@ const BINARY = /[\0-\x08\x0e-\x1a\x1c-\x1f\x81\x8d\x8f\x90\x9d]/;
  */
 const COMMON_CHINESE =
   /(?<![\x80-\xff])(?:[\x80-\xff]{2})*?(?!Ç[ÃÕ][OE]|¡[À-Ý][a-z])[\xa1-\xa6\xa8\xa9\xb0-\xd7][\xa1-\xfe]/;
-/** As in "für", "Über", "don’t", "25 °C" and "één". A mere "ég" is rather 間. */
-const WESTERN_WORD =
-  /[A-Za-z]{2}[\x80-\xff][^]|[\x80-\xff][A-Za-z]{2}|(?<![\x80-\xff])(?:[A-Za-z][\x80-\xff][A-Za-z]|[°µ\x80][^]|éé)/;
+/** Without one of these, "ég" is rather 間. */
+const westernWords = [
+  /[A-Za-z]{2}[\x80-\xff](?:[^\x80-\xff]|[ÃÕß-ÿ][A-Za-z])/, // "don’t", "Größe"
+  /(?<![\x80-\xff])[\x80-\xbf]?[\x80-\xff][A-Za-z]{2}/, // "Über", "“Über”"
+  /(?<![\x80-\xff])[A-Za-z][\x80-\xff][A-Za-z]/, // "für"
+  /(?<![\x80-\xff])(?:[°µ\x80][^]|éé)/, // "25 °C", "één"
+];
 
 /** `isGbk`: the bytes can be read as GBK, as nearly all western text can. */
 export function isWestern(bytes: Buffer, isGbk: boolean, before = ''): boolean {
   const codes = before + bytes.toString('latin1');
   if (BINARY.test(codes)) return false;
-  if (isGbk) return !COMMON_CHINESE.test(codes) && WESTERN_WORD.test(codes);
+  if (isGbk) return !COMMON_CHINESE.test(codes) && westernWords.some((word) => word.test(codes));
   const count = (signs: RegExp) => codes.match(signs)?.join('').length ?? 0;
   // Letters of another alphabet would stand in a row.
   return count(/[\x80-\x9f\xa1-\xff]{4,}/g) * 2 <= count(/[\x80-\x9f\xa1-\xff]/g);
