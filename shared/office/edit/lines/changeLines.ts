@@ -1,15 +1,14 @@
 /** Changes a document by the lines in which it is read: some are rewritten, some come, some go. */
 import type { Element } from '@xmldom/xmldom';
-import { markedText, xmlParagraphs } from '../../xmlParts.ts';
-import { cutAtBold } from './boldText.ts';
-import { fillParagraph } from './copiedLooks.ts';
+import { xmlParagraphs } from '../../xmlParts.ts';
+import { withoutBold } from './boldText.ts';
 import { passEndBack } from './groupEnd.ts';
 import type { LineForm } from './lineForm.ts';
 import { addLine, type Room } from './newLine.ts';
 import { pairLines, type Step } from './pairLines.ts';
 import { rewriteParagraph } from './paragraphText.ts';
 import { removeParagraph } from './removeParagraph.ts';
-import { readLine, type ShownLine } from './shownLines.ts';
+import { isInner, readLine, type ShownLine } from './shownLines.ts';
 import { readTyped, textBeside, withoutMarks } from './typedLines.ts';
 import { columnCells, isCovered, refuseCovered } from './tableCells.ts';
 import { removeRow } from './tableRows.ts';
@@ -36,19 +35,16 @@ function changeRow({ element, form }: ShownLine, wanted: readonly string[], room
     if (text === old[typed]) continue;
     const column = placeOf(typed, cells, [old, wanted]);
     const cell = cells.get(column);
-    if (!cell || isCovered(cell)) refuseCovered(element, column, text);
+    if (!cell || isCovered(cell)) refuseCovered(element, column, withoutBold(text));
     else changeCell(cell, text, room);
   }
 }
 
 function changeCell(cell: Element, text: string, { part, lists }: Room): void {
-  const paragraphs = xmlParagraphs(cell);
-  const wanted = text ? text.split('\n') : [];
-  if (!paragraphs.some((one) => markedText(one).trim()))
-    fillParagraph(paragraphs[0]!, withoutMarks(wanted[0]!));
-  const lines = paragraphs.map((one) => readLine(part, one)).filter((line) => line.text);
+  const all = xmlParagraphs(cell).map((one) => readLine(part, one));
+  const lines = all.some((line) => line.text) ? all.filter((line) => line.text) : all.slice(0, 1);
   // Where the document numbers the rows, what was typed may be the number alone.
-  changeLines(lines, wanted, { part, lines: [...lines], lists }, true);
+  changeLines(lines, text ? text.split('\n') : [], { part, lines: [...lines], lists }, true);
 }
 
 function rewrite(old: ShownLine, wanted: LineForm, room: Room): void {
@@ -59,7 +55,7 @@ function rewrite(old: ShownLine, wanted: LineForm, room: Room): void {
   const { form, counted, element } = old;
   const text = withoutMarks(textBeside(wanted, old, room.part.isSlide), old);
   const oldText = withoutMarks(counted ? form.text : form.label + form.text, old);
-  if (text !== oldText) rewriteParagraph(element, wanted.heading ? cutAtBold(text).join('') : text);
+  if (text !== oldText) rewriteParagraph(element, wanted.heading ? withoutBold(text) : text);
 }
 
 function remove({ element, form }: ShownLine, { lists }: Room): void {
@@ -92,7 +88,16 @@ function findSteps(
   const lines = wanted.slice(start, end);
   const isOne = changed.length === 1 && heights[first]! > 1 && lines.some(Boolean);
   const above = old[first - 1] ?? room.lines[room.lines.indexOf(old[0]!) - 1];
-  const typed = readTyped(isOne ? [lines.join('\n')] : lines, changed, above, room, isMoved);
+  const typed = readTyped(isOne ? [lines.join('\n')] : lines, {
+    part: room.part,
+    lines: room.lines,
+    old: changed,
+    above,
+    isHeading: isInner(old[0]!.holder)
+      ? false
+      : old.some(({ form }) => form.heading > 0) || undefined,
+    isMoved,
+  });
   const keep = (line: ShownLine) => ({ old: line, wanted: line.form });
   return [
     ...old.slice(0, first).map(keep),
@@ -119,6 +124,7 @@ export function changeLines(
       const next = following?.old ? undefined : following?.wanted;
       const wanted = { ...step.wanted!, text: withoutMarks(step.wanted!.text) };
       above = addLine(wanted, { above, below, next }, room);
+      if (wanted.cells) changeRow(above, wanted.cells, room);
     }
   }
   for (const { old: line, wanted: text } of steps) if (line && !text) remove(line, room);

@@ -2,7 +2,7 @@
 import type { Element } from '@xmldom/xmldom';
 import { childElements, isInSentence, xmlElements, xmlText } from '../../xmlParts.ts';
 import { createLike, preserveSpace } from '../xmlWriting.ts';
-import { BOLD, cutAtBold, isBoldLook, makeBold } from './boldText.ts';
+import { isBoldLook, settleBold } from './boldText.ts';
 import { addChild, isWord, settingIn, spell } from './settings.ts';
 
 /** True only of the place or the text where it stands. */
@@ -72,12 +72,6 @@ function lookOfEnd(paragraph: Element): Element | undefined {
   return look;
 }
 
-interface Piece {
-  readonly text: string;
-  readonly look: Element | undefined;
-  readonly isStrong?: boolean;
-}
-
 /** Between words of several looks, as in "**Date:** Monday". In a sentence fewer of them part anything. */
 const SIGNS = '[:：\t\u3000]';
 const SIGNS_OF_LINES = '[:：\t\u3000,，、|–—-]';
@@ -116,12 +110,12 @@ export function findLead(paragraph: Element, text: string): [number, number] | u
   return length > 0 ? [own.length, length] : undefined;
 }
 
-function cutText(text: string, stretches: readonly Stretch[]): Piece[] {
+function cutText(text: string, stretches: readonly Stretch[]): Stretch[] {
   const length = measureHead(text, stretches);
   const [first, ...others] = stretches;
   if (length > 0) {
-    const head = { text: text.slice(0, length).replaceAll(BOLD, ''), look: first!.look };
-    return [head, ...cutText(text.slice(length).replace(BOLD + ' ', ' '), others)];
+    const head = { text: text.slice(0, length), look: first!.look };
+    return [head, ...cutText(text.slice(length), others)];
   }
   // The beginning "Date:" says nothing of a text without one.
   const bodies = stretches.filter((one) => !/[:：] *$/.test(one.text));
@@ -129,9 +123,7 @@ function cutText(text: string, stretches: readonly Stretch[]): Piece[] {
     (best, one) => (best && best.text.length >= one.text.length ? best : one),
     undefined,
   );
-  return cutAtBold(text)
-    .map((piece, index) => ({ text: piece, look: main?.look, isStrong: index % 2 === 1 }))
-    .filter((piece) => piece.text);
+  return text ? [{ text, look: main?.look }] : [];
 }
 
 /** All of its text is bold, as that of a heading without a style is. */
@@ -156,13 +148,13 @@ export function fillParagraph(paragraph: Element, text: string, model = paragrap
   const stretches = readStretches(model);
   const looks = stretches.length > 0 ? stretches : [{ text: '', look: lookOfEnd(model) }];
   const end = settingIn(paragraph, 'endParaRPr') ?? null;
-  for (const { text: piece, look, isStrong } of cutText(text, looks)) {
+  for (const { text: piece, look } of cutText(text, looks)) {
     const run = createLike(paragraph, 'r');
     if (look) run.appendChild(look.cloneNode(true));
-    if (isStrong) makeBold(run);
     appendText(run, piece);
     paragraph.insertBefore(run, end);
   }
+  settleBold(paragraph);
 }
 
 export function paragraphLike(model: Element, text: string): Element {

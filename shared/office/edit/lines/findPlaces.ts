@@ -1,9 +1,7 @@
 /** Where the lines that are to change stand, and what reads there afterwards. */
-import { BOLD } from './boldText.ts';
 import { BULLET, foldWidth, type LineForm, readForm } from './lineForm.ts';
-import { alignDepths, shiftHeadings, withShownTabs } from './typedLevels.ts';
 import { MARK, type ShownLine } from './shownLines.ts';
-import { readBold } from './typedLines.ts';
+import { alignDepths, shiftHeadings, withShownTabs } from './typedLevels.ts';
 
 export interface Place {
   /** The numbers of the first and the last line. */
@@ -16,161 +14,160 @@ export interface Place {
   /** How often the text stands there. */
   readonly times: number;
   /** Its numbers were typed as they stood before, or not at all. */
-  readonly isMoved?: boolean;
+  readonly isMoved: boolean;
+}
+
+/** A line of text. A paragraph with line breaks reads as several. */
+interface Piece {
+  readonly line: ShownLine;
+  readonly index: number;
+  readonly text: string;
+  readonly form: LineForm;
+  readonly isCounted: boolean;
+}
+
+function piecesOf(line: ShownLine, index: number): Piece[] {
+  return line.text.split('\n').map((text, place) => {
+    const counted = place === 0 ? line.counted : undefined;
+    const form = readForm(text, counted, line.form.heading > 0);
+    return { line, index, text, form, isCounted: !!counted };
+  });
 }
 
 /** What reading puts before the text: "#", the indent, a number or a bullet. */
-const marksOf = ({ text, form }: ShownLine) => text.slice(0, text.length - form.text.length);
+const marksOf = ({ text, form }: Piece) => text.slice(0, text.length - form.text.length);
 
-/** Where `before` was written without marks, so are the lines that go on with it. */
-function addMarks(wanted: readonly string[], line: ShownLine, own: number): string[] {
-  const isItem = line.form.heading === 0 && (line.counted || line.form.kind === BULLET);
-  return wanted.map((text, index) => {
-    const { heading, label, cells } = readForm(text);
-    const isBare = text.trim() && !heading && !label && !cells;
-    return isBare && (index === own || isItem) ? marksOf(line) + text : text;
-  });
+/** What stands beside the typed text on its first and its last line. */
+type Rest = readonly [head: string, tail: string];
+type Match = (shown: readonly Piece[], typed: readonly string[]) => Rest | undefined;
+
+const findExact: Match = (shown, typed) => {
+  const [first, last] = [shown[0]!.text, shown.at(-1)!.text];
+  const [start, end] = [typed[0]!, typed.at(-1)!];
+  const isOne = typed.length === 1;
+  const at = isOne ? first.indexOf(start) : first.length - start.length;
+  const isHere =
+    at >= 0 &&
+    first.startsWith(start, at) &&
+    (isOne || last.startsWith(end)) &&
+    typed.slice(1, -1).every((text, index) => text === shown[index + 1]!.text);
+  // "# A" stands in "## A" too, but means another line.
+  if (!isHere || first.slice(0, at).endsWith('#')) return undefined;
+  return [first.slice(0, at), last.slice(isOne ? at + end.length : end.length)];
+};
+
+const plain = (text: string) =>
+  foldWidth(text).replace(MARK, '').replaceAll('**', '').replace(/\s+/g, ' ').trim();
+
+/** Whole lines, however their numbers, bullets and blanks were written. */
+const findAlike: Match = (shown, typed) => {
+  const isAlike = ({ form: own, isCounted }: Piece, other: LineForm) => {
+    if (own.cells || other.cells)
+      return own.cells?.map(plain).join('|') === other.cells?.map(plain).join('|');
+    const isFree = isCounted || [own.kind, other.kind].some((kind) => !kind || kind === BULLET);
+    return (
+      plain(own.text) === plain(other.text) && (isFree || plain(own.label) === plain(other.label))
+    );
+  };
+  return shown.every((piece, at) => isAlike(piece, readForm(typed[at]!))) ? ['', ''] : undefined;
+};
+
+/** A piece of an item, though its number has moved since it was read. */
+const findMoved: Match = (shown, [start, ...others]) => {
+  const { label, text } = readForm(start!);
+  const rest = label && shown[0]!.isCounted && findExact(shown, [text, ...others]);
+  return rest && rest[0] === marksOf(shown[0]!) ? ['', rest[1]] : undefined;
+};
+
+export const matches = [findExact, findAlike, findMoved];
+
+/** What stood beside the old text goes back to the lines that go on with it. */
+function withRest(lines: readonly string[], old: readonly string[], [head, tail]: Rest): string[] {
+  const own = lines[0] ? lines.findIndex((text) => text.startsWith(old[0]!)) : 0;
+  const end = lines.findLastIndex((text) => text && text.endsWith(old.at(-1)!));
+  const all = [...lines];
+  all[end < 0 ? all.length - 1 : end] += tail;
+  all[Math.max(0, own)] = head + all[Math.max(0, own)]!;
+  return all;
 }
 
-/** What is left of the old lines goes back to those of the new ones that go on with them. */
-function joinRest(
-  [head, tail]: readonly [string, string],
-  line: ShownLine,
-  [before, after]: readonly [string, string],
+const isBare = ({ heading, label, cells }: LineForm) => !heading && !label && !cells;
+const isItem = ({ form, isCounted }: Piece) => !form.heading && (isCounted || form.kind === BULLET);
+
+/** The new lines with the signs, indents and tabs that are shown where the old ones were typed. */
+function spellLike(
+  shown: readonly Piece[],
+  before: readonly string[],
+  after: readonly string[],
 ): string[] {
-  const isIndent = !!head && !head.trim();
-  const isBare = head === marksOf(line);
-  const depth = isIndent || isBare ? line.form.depth : 0;
-  const [old, wanted] = [before, after].map((text) => alignDepths(text.split('\n'), 0, depth)) as [
-    string[],
-    string[],
-  ];
-  const isFirst = !wanted[0] || head.endsWith('\n');
-  const start = isFirst ? 0 : wanted.findIndex((text) => text.startsWith(old[0]!));
-  const end = tail.startsWith('\n')
-    ? -1
-    : wanted.findLastIndex((text) => text && text.endsWith(old.at(-1)!));
-  wanted[end < 0 ? wanted.length - 1 : end] += tail;
-  const own = Math.max(0, start);
-  if (head && isBare) return addMarks(wanted, line, own);
-  if (!isIndent) wanted[own] = head + wanted[own]!;
+  const forms = before.map((text) => readForm(text));
+  const heading = forms.findIndex((form) => form.heading > 0);
+  const item = forms.findIndex((form, at) => !form.heading && shown[at]!.form.label);
+  const by = heading < 0 ? 0 : shown[heading]!.form.heading - forms[heading]!.heading;
+  const [depth, wantedDepth] = [forms[item]?.depth ?? 0, shown[item]?.form.depth ?? 0];
+  const spell = (lines: readonly string[]) =>
+    shiftHeadings(alignDepths(lines, depth, wantedDepth), by);
+  const [old, typed] = [spell(before), spell(after)];
+  const wanted =
+    old.length === typed.length
+      ? typed.map((text, at) => withShownTabs(shown[at]!.text, old[at]!, text))
+      : typed;
+  for (const [at, text] of old.entries()) {
+    const same = wanted.findIndex((line) => line.startsWith(text));
+    if (wanted[same] === text) wanted[same] = shown[at]!.text;
+    if (!isBare(forms[at]!)) continue;
+    // Where the old line was typed without marks, so are those that go on with it.
+    for (const [index, line] of wanted.entries()) {
+      const goesOn = index === (same < 0 ? at : same) || shown.every(isItem);
+      if (goesOn && line.trim() && isBare(readForm(line)))
+        wanted[index] = marksOf(shown[at]!) + line;
+    }
+  }
   return wanted;
 }
 
-export function findExact(lines: readonly ShownLine[], before: string, after: string): Place[] {
-  const text = lines.map((line) => line.text).join('\n');
-  let next = 0;
-  const starts = lines.map((line) => (next += line.text.length + 1) - line.text.length - 1);
-  const lineAt = (place: number) => starts.findLastIndex((start) => start <= place);
+export function findPlaces(
+  match: Match,
+  lines: readonly ShownLine[],
+  before: string,
+  after: string,
+): Place[] {
+  const pieces = lines.flatMap(piecesOf);
+  const typed = before.split('\n');
   const places: Place[] = [];
-  for (let at = text.indexOf(before); at >= 0; at = text.indexOf(before, at + before.length)) {
-    const [first, last] = [lineAt(at), lineAt(at + before.length - 1)];
-    const head = text.slice(starts[first], at);
-    const tail = text.slice(at + before.length, starts[last]! + lines[last]!.text.length);
-    // "# A" stands in "## A" too, but means another line.
-    if (head.endsWith('#')) continue;
-    const above = places.at(-1);
-    if (above && above.last >= first) {
+  for (let start = 0; start + typed.length <= pieces.length; start += 1) {
+    const shown = pieces.slice(start, start + typed.length);
+    const rest = match(shown, typed);
+    if (!rest) continue;
+    const [{ line, index: first }, last] = [shown[0]!, shown.at(-1)!.index];
+    const times = typed.length === 1 ? line.text.split(before).length - 1 : 1;
+    if (times > 1) {
       // Several on one line change it together.
-      const all = text.slice(starts[above.first], starts[last]! + lines[last]!.text.length);
-      const wanted = all.replaceAll(before, () => after).split('\n');
-      places.splice(-1, 1, { ...above, last, wanted, isWhole: false, times: above.times + 1 });
+      const wanted = line.text.replaceAll(before, () => after).split('\n');
+      places.push({ first, last, wanted, isWhole: false, times, isMoved: false });
+      while (pieces[start + 1]?.index === first) start += 1;
       continue;
     }
-    const isWhole = !tail.trim() && (!head.trim() || head === marksOf(lines[first]!));
-    const wanted = joinRest([head, tail], lines[first]!, [before, after]);
-    const isMoved = !!head && head === marksOf(lines[first]!);
-    places.push({ first, last, wanted, isWhole, times: 1, isMoved });
+    const isMarked = !rest[0].trim() || rest[0] === marksOf(shown[0]!);
+    const beside: Rest = [isMarked ? '' : rest[0], rest[1]];
+    const old = withRest(typed, typed, beside);
+    const textOf = (some: readonly Piece[]) => some.map(({ text }) => text);
+    places.push({
+      first,
+      last,
+      wanted: [
+        ...textOf(pieces.slice(0, start).filter(({ index }) => index === first)),
+        ...spellLike(shown, old, withRest(after.split('\n'), typed, beside)),
+        ...textOf(pieces.slice(start + typed.length).filter(({ index }) => index === last)),
+      ],
+      isWhole: isMarked && !rest[1].trim(),
+      times: 1,
+      isMoved: shown.some(
+        ({ form, isCounted, text }, at) =>
+          isCounted && form.kind !== BULLET && text.trim() !== old[at]!.trim(),
+      ),
+    });
+    start += typed.length - 1;
   }
   return places;
-}
-
-/** A piece of an item, though its number has moved since it was read. */
-export function findMoved(lines: readonly ShownLine[], before: string, after: string): Place[] {
-  const [old, wanted] = [before, after].map((text) => {
-    const { label } = readForm(text.split('\n')[0]!);
-    return label && text.replace(label, '').trimStart();
-  });
-  if (!old || !wanted) return [];
-  return findExact(lines, old, wanted).flatMap((place) => {
-    const { counted, form } = lines[place.first]!;
-    const isHere = counted && form.text.startsWith(old.split('\n')[0]!);
-    return isHere ? { ...place, isMoved: true } : [];
-  });
-}
-
-const plain = (text: string) =>
-  foldWidth(readBold('', text)).replace(MARK, '').replaceAll(BOLD, '').replace(/\s+/g, ' ').trim();
-
-/** Whether both can only mean the same line, however its number, bullet and blanks are written. */
-function isAlike(shown: LineForm, typed: LineForm, isCounted: boolean): boolean {
-  if (shown.cells || typed.cells) {
-    return shown.cells?.map(plain).join('|') === typed.cells?.map(plain).join('|');
-  }
-  const isFree = isCounted || [shown.kind, typed.kind].some((kind) => !kind || kind === BULLET);
-  return (
-    plain(shown.text) === plain(typed.text) && (isFree || plain(shown.label) === plain(typed.label))
-  );
-}
-
-/** A paragraph with line breaks reads as several lines. */
-const piecesOf = (line: ShownLine, index: number) =>
-  line.text.split('\n').map((text, place) => {
-    const counted = place === 0 ? line.counted : undefined;
-    return {
-      line,
-      index,
-      text,
-      form: readForm(text, counted, line.form.heading > 0),
-      isCounted: !!counted,
-    };
-  });
-
-/** Gives the lines of a text the "#" and the indents that `shown` has where `typed` was written. */
-function spellLike(typed: readonly LineForm[], shown: readonly LineForm[]) {
-  const heading = typed.findIndex((form) => form.heading > 0);
-  const item = typed.findIndex((form) => form.label && !form.heading);
-  return (text: string) => {
-    const lines = text.split('\n');
-    const by = heading < 0 ? 0 : shown[heading]!.heading - typed[heading]!.heading;
-    const depths =
-      item < 0 ? ([0, 0] as const) : ([typed[item]!.depth, shown[item]!.depth] as const);
-    return shiftHeadings(alignDepths(lines, ...depths), by);
-  };
-}
-
-/** Whole lines that were not written as they are shown. Numbers may have moved meanwhile. */
-export function findAlike(lines: readonly ShownLine[], before: string, after: string): Place[] {
-  const pieces = lines.flatMap(piecesOf);
-  const old = before.split('\n').map((text) => readForm(text));
-  return pieces.flatMap((_, start): Place[] => {
-    const found = pieces.slice(start, start + old.length);
-    const isHere =
-      found.length === old.length &&
-      found.every(({ form, isCounted }, at) => isAlike(form, old[at]!, isCounted));
-    if (!isHere) return [];
-    const [first, last] = [found[0]!.index, found.at(-1)!.index];
-    const textOf = (some: typeof pieces) => some.map(({ text }) => text);
-    const head = textOf(pieces.slice(0, start).filter(({ index }) => index === first));
-    const tail = textOf(pieces.slice(start + old.length).filter(({ index }) => index === last));
-    const asShown = spellLike(
-      old,
-      found.map(({ form }) => form),
-    );
-    const typed = asShown(before);
-    let wanted = asShown(after);
-    if (wanted.length === typed.length)
-      wanted = wanted.map((text, at) => withShownTabs(found[at]!.text, typed[at]!, text));
-    for (const [at, form] of old.entries()) {
-      const text = typed[at]!;
-      const own = wanted.findIndex((line) => line.startsWith(text));
-      if (wanted[own] === text) wanted[own] = found[at]!.text;
-      else if (!form.heading && !form.label) wanted = addMarks(wanted, found[at]!.line, own);
-    }
-    const isMoved = found.some(
-      ({ form, isCounted }, at) => isCounted && !!old[at]!.label && form.label !== old[at]!.label,
-    );
-    wanted = [...head, ...wanted, ...tail];
-    return [{ first, last, wanted, isWhole: true, times: 1, isMoved }];
-  });
 }

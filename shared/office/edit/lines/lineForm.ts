@@ -23,7 +23,9 @@ const NUMBER = String.raw`(?:\d{1,3}(?:\.\d{1,2})*|[一二三四五六七八九�
 const PARTING = String.raw`([*•·~–—-])(?:\s*\1)+\s*$`;
 const LABEL = new RegExp(
   `^(?!${PARTING})(?:${[
-    '[•‣⁃∙·\u25A0-\u25FF★☆☐☑☒✓-✘✦❏-❒❖➔➢-➤→⇨–—*-]',
+    '[•‣⁃∙·\u25A0-\u25FF★☆☐☑☒✓-✘✦❏-❒❖➔➢-➤→⇨]',
+    // Without a blank they belong to the text, as in "-3 °C".
+    '[*–—-](?!\\p{Script=Han})',
     String.raw`(?:图|表|附件|figure|table|article|section|step|appendix) ?\d+[.:]?`,
     `第${NUMBER}[章节条部分]`,
     `[([]?${NUMBER}[).、\\]]`,
@@ -59,19 +61,22 @@ export const kindOf = (label: string) =>
         .replace(/[①-⑳]/, '①');
 
 /** The same for labels that count alike, however they are closed: "2." and "3、". */
-export const wayOf = ({ kind }: LineForm) => kind.replace(/[、)\]]$/, '.');
+export const wayOf = ({ kind }: Pick<LineForm, 'kind'>) => kind.replace(/[、)\]]$/, '.');
 
 const ROW = /^\s*\|.*\|\s*$/s;
 
-/** Between the lines of a cell. With a blank on both sides, it is a word of its text. */
-export const LINE_END = /(?<! )<br ?\/?>|<br ?\/?>(?! )/g;
+/** So the lines of a cell are shown. In a text that writes about tags it is one of them. */
+export const withLineEnds = (text: string) =>
+  /<(?!br ?\/?>)\/?\w[^<>]*>/.test(text)
+    ? text
+    : text.replace(/(?<![\s`'"“（(]|^)<br ?\/?>|<br ?\/?>(?![\s`'"”）)]|$)/g, '\n');
 
 const splitRow = (line: string): string[] =>
   line
     .trim()
     .slice(1, -1)
     .split(/(?<!\\)\|/)
-    .map((cell) => cell.trim().replaceAll('\\|', '|').replace(LINE_END, '\n'));
+    .map((cell) => withLineEnds(cell.trim().replaceAll('\\|', '|')));
 
 /** In "# of units" the sign is a word. */
 const mayBeHeading = (line: string) => !/^\s*#\s+[a-z]+[\s:]/.test(line);

@@ -4,8 +4,8 @@ import { childElements, isInSentence, textOfElement, xmlText } from '../../xmlPa
 import { changeText, findOwnTexts } from '../paragraphs.ts';
 import { spreadOverRuns } from '../runTextEdit.ts';
 import { createLike, preserveSpace } from '../xmlWriting.ts';
-import { cutAtBold, makePartBold } from './boldText.ts';
-import { findLead } from './copiedLooks.ts';
+import { settleBold } from './boldText.ts';
+import { fillParagraph, findLead } from './copiedLooks.ts';
 import { isWord } from './settings.ts';
 
 interface Piece {
@@ -42,20 +42,6 @@ function addText(beside: Element, isBehind: boolean, text: string): void {
   beside.parentNode!.insertBefore(run, isBehind ? beside.nextSibling : beside);
 }
 
-/** `pieces` alternate between plain and bold text, and stand in the paragraph from `start` on. */
-function makePiecesBold(paragraph: Element, pieces: readonly string[], start: number): void {
-  let at = start;
-  for (const [index, piece] of pieces.entries()) {
-    let place = 0;
-    for (const { element, text } of index % 2 === 1 ? listPieces(paragraph) : []) {
-      const [from, to] = [Math.max(at, place), Math.min(at + piece.length, place + text.length)];
-      if (from < to && element.localName === 't') makePartBold(element, from - place, to - place);
-      place += text.length;
-    }
-    at += piece.length;
-  }
-}
-
 /** A beginning with a look of its own, such as "Date:", and what follows it change by themselves. */
 function spreadByLead(
   texts: readonly string[],
@@ -76,8 +62,11 @@ function spreadByLead(
 export function rewriteParagraph(paragraph: Element, typed: string): void {
   const pieces = listPieces(paragraph);
   const oldText = pieces.map(({ text }) => text).join('');
-  const parts = cutAtBold(typed.trim());
-  const newText = parts.join('');
+  const newText = typed.trim();
+  if (pieces.length === 0) {
+    fillParagraph(paragraph, newText);
+    return;
+  }
   const [start] = /^\s*/.exec(oldText)!;
   const [end] = /\s*$/.exec(oldText.slice(start.length))!;
   const editable = new Set(findOwnTexts(paragraph));
@@ -111,5 +100,5 @@ export function rewriteParagraph(paragraph: Element, typed: string): void {
     if (isText(index) && texts[index] !== text)
       changeText([element], texts[index]!, !isWord(paragraph));
   }
-  makePiecesBold(paragraph, parts, start.length);
+  settleBold(paragraph);
 }

@@ -1,16 +1,16 @@
 /** A document that is open to be changed, by its lines or by pieces of its texts. */
 import type { Element, Node } from '@xmldom/xmldom';
 import { type OfficePackage, withOwnBudget } from '../../officePackage.ts';
-import { childElements, xmlElements } from '../../xmlParts.ts';
+import { childElements, textOfParagraphs, xmlElements } from '../../xmlParts.ts';
 import { refuseGuarded } from '../officeDocument.ts';
 import { readParagraphs } from '../paragraphs.ts';
 import { writeXmlPart } from '../xmlWriting.ts';
 import { changeLines } from './changeLines.ts';
-import { findAlike, findExact, findMoved, type Place } from './findPlaces.ts';
-import { readForm } from './lineForm.ts';
+import { settleBold } from './boldText.ts';
+import { findPlaces, matches, type Place } from './findPlaces.ts';
 import { listLines, readShownParts, type ShownLine, type ShownPart } from './shownLines.ts';
 import { withShownChapters, withShownItems } from './typedLevels.ts';
-import { readBold, readLineEnds, showsStars, withoutBlankLines } from './typedLines.ts';
+import { readBold, withoutBlankLines, withoutMarks } from './typedLines.ts';
 import { WordLists } from './wordLists.ts';
 
 export interface Replacement {
@@ -57,8 +57,6 @@ const readTexts = ({ document, path, isSlide }: ShownPart, edits = new Map<strin
   readParagraphs({ document, path, name: '', isPresentation: isSlide, lookOf: () => ({}) }, edits)
     .fields;
 
-const isRow = (line: string) => !!readForm(line).cells;
-
 export class LineEditor {
   readonly #file: OfficePackage;
   readonly #parts: readonly ShownPart[];
@@ -85,35 +83,32 @@ export class LineEditor {
     return new LineEditor(file, own, await WordLists.read(file, body));
   }
 
+  /** Typed text with `BOLD` in it. */
+  #read(typed: string): string {
+    const shown = () => this.#parts.map(({ document }) => textOfParagraphs(document)).join('\n');
+    return typed.includes('**') ? readBold(typed, shown()) : typed;
+  }
+
   #find(replacement: Replacement): Found[] {
     // The name of a slide only says which one is meant.
     const [name = '', number] = /^\[Slide (\d+)\]\n/.exec(replacement.before) ?? [];
     const all = this.#parts.filter(({ isEdge }) => !isEdge);
     const parts = number && all.length > 1 ? all.slice(+number - 1, +number) : all;
     const before = replacement.before.slice(name.length);
-    const typed = readLineEnds(before, replacement.after.replace(name, ''));
-    const isAboutStars =
-      typed.includes('**') &&
-      all.some((part) => listLines(part, false).some(({ text }) => showsStars(text)));
-    const after = withShownItems(before, isAboutStars ? typed : readBold(before, typed));
-    const hasRows = /\||<br>/.test(before) || after.split('\n').some(isRow);
+    const after = withShownItems(before, this.#read(replacement.after.replace(name, '')));
+    const hasRows = /\||<br>/.test(before) || /^\s*\|.*\|\s*$/m.test(after);
     const short = withoutBlankLines(before.split('\n')).join('\n');
-    for (const [find, text] of [
-      [findExact, before],
-      [findExact, short],
-      [findAlike, short],
-      [findMoved, short],
-    ] as const) {
-      // A line end alone, or the rule under the heading of a table, leaves nothing to look for.
-      if (!text) continue;
-      const found = parts.flatMap((part) => {
-        const lines = listLines(part, hasRows);
-        const chapters = lines.filter(({ form, isTitle }) => form.heading > 0 && !isTitle);
-        const levels = chapters.map(({ form }) => form.heading);
-        const wanted = part.isSlide ? after : withShownChapters(before, after, levels);
-        return find(lines, text, wanted).map((place) => ({ ...place, part, lines }));
-      });
-      if (found.length > 0) return found;
+    const open = parts.map((part) => ({ part, lines: listLines(part, hasRows) }));
+    for (const match of matches) {
+      for (const text of new Set([before, short])) {
+        // A line end alone, or the rule under the heading of a table, leaves nothing to look for.
+        const found = open.flatMap(({ part, lines }) => {
+          const wanted = part.isSlide ? after : withShownChapters(before, after, lines);
+          const places = text ? findPlaces(match, lines, text, wanted) : [];
+          return places.map((place) => ({ ...place, part, lines }));
+        });
+        if (found.length > 0) return found;
+      }
     }
     return [];
   }
@@ -156,8 +151,10 @@ export class LineEditor {
 
   /** Changes pieces of texts, where all that is formatted stays so. */
   replaceTexts(replacement: Replacement): void {
+    const after = withoutMarks(this.#read(replacement.after));
     for (const [part, found] of Map.groupBy(this.#findTexts(replacement), ({ part }) => part)) {
-      readTexts(part, new Map(found.map(({ id, pieces }) => [id, pieces.join(replacement.after)])));
+      readTexts(part, new Map(found.map(({ id, pieces }) => [id, pieces.join(after)])));
+      settleBold(part.document);
       this.#changed.add(part);
     }
   }

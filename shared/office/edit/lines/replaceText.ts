@@ -8,12 +8,10 @@
  */
 import type { OfficePackage } from '../../officePackage.ts';
 import { copySlide, showsChart } from '../slideCopy.ts';
-import { cutAtBold } from './boldText.ts';
-import { readForm } from './lineForm.ts';
+import { readForm, withLineEnds } from './lineForm.ts';
 import { LineEditor, type Replacement } from './replaceLines.ts';
-import { mayMeanMore, readBold } from './typedLines.ts';
 
-/** A text becomes a heading or a row. A dash or a number can be typed into any text. */
+/** A text goes, or becomes a heading or a row. A dash or a number can be typed into any text. */
 function becomesOther(before: string, after: string): boolean {
   const [old, wanted] = [readForm(before), readForm(after)];
   return !after || wanted.heading > old.heading || (!!wanted.cells && !old.cells);
@@ -23,13 +21,9 @@ function replace(editor: LineEditor, replacement: Replacement): number {
   const { before, after } = replacement;
   const isOneLine = !`${before}${after}`.includes('\n');
   const count = isOneLine ? editor.countTexts(replacement) : 0;
-  const isOther = becomesOther(before, after);
-  const isText = count > 0 && !isOther && !mayMeanMore(after);
-  const done = isText ? 0 : editor.replace(replacement, count > 0 && isOther);
-  if (count > done) {
-    const plain = cutAtBold(readBold(before, after)).join('');
-    editor.replaceTexts({ ...replacement, after: plain });
-  }
+  const isText = count > 0 && !becomesOther(before, after);
+  const done = isText ? 0 : editor.replace(replacement, count > 0);
+  if (count > done && !(done && after)) editor.replaceTexts(replacement);
   if (count + done > 0) return Math.max(count, done);
   throw new Error(
     `${JSON.stringify(before)} does not occur. Copy it from what read_document shows, or take a ` +
@@ -61,7 +55,8 @@ export async function replaceTexts(
   const editor = await LineEditor.open(file, kind, copy);
   let count = 0;
   for (const replacement of replacements) {
-    const [before, after] = [tidy(replacement.before), tidy(replacement.after)];
+    const [before, typed] = [tidy(replacement.before), tidy(replacement.after)];
+    const after = /\||<br/.test(before) || /^ *\|/m.test(typed) ? typed : withLineEnds(typed);
     // Where nothing else is new, the line end is what was asked for.
     const isCut = before.trim() === after.trim() && !replacement.before.endsWith('\n');
     const end = isCut && replacement.after.endsWith('\n') ? '\n' : '';

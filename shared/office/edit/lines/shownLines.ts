@@ -85,12 +85,14 @@ function marksIn(paragraph: Element, shown: string): string[] {
   return (marks ?? []).filter((mark) => !own!.includes(mark));
 }
 
+/** A cell or a text box: reading shows no headings and depths there. */
+export const isInner = ({ localName }: Node) => /^(?:tc|txbxContent)$/.test(localName ?? '');
+
 export function readLine(part: ShownPart, paragraph: Element): ShownLine {
   const holder = holderOf(paragraph);
-  const isInner = /^(?:tc|txbxContent)$/.test(holder.localName ?? '');
   const { heading, depth, label } = part.looks.get(paragraph) ?? {};
   const own = part.textOf(paragraph).trim();
-  const shown = isInner
+  const shown = isInner(holder)
     ? label && !part.isSlide && isShown(label, own) && { label }
     : {
         ...(heading !== undefined && { heading }),
@@ -99,7 +101,7 @@ export function readLine(part: ShownPart, paragraph: Element): ShownLine {
       };
   const text = spellStruck(paragraphLine(shown || {}, own));
   const counted = shown ? shown.label : undefined;
-  const form = readForm(text, counted, !isInner && heading !== undefined);
+  const form = readForm(text, counted, !isInner(holder) && heading !== undefined);
   const marks = marksIn(paragraph, own);
   return { element: paragraph, text, form, counted, marks, isTitle: heading === 0, holder };
 }

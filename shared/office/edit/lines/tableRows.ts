@@ -1,7 +1,7 @@
 /** New rows of tables, and rows that go. */
 import type { Element } from '@xmldom/xmldom';
 import { cellsOf, columnsOf, rowsOf } from '../../preview/blockReader.ts';
-import { childElements, markedText, xmlParagraphs } from '../../xmlParts.ts';
+import { childElements, markedText, xmlParagraphs, xmlText } from '../../xmlParts.ts';
 import { createLike } from '../xmlWriting.ts';
 import { BOLD } from './boldText.ts';
 import { copyLook, isBold, paragraphLike } from './copiedLooks.ts';
@@ -15,10 +15,8 @@ import {
   settingsOf,
   spell,
 } from './settings.ts';
-import { readForm } from './lineForm.ts';
-import { readLine, type ShownPart } from './shownLines.ts';
+import type { ShownPart } from './shownLines.ts';
 import { columnCells, isCovered, mergeOf, refuseCovered, tableOf, textOf } from './tableCells.ts';
-import { readTyped, textBeside, withoutMarks } from './typedLines.ts';
 
 /** On a slide, the first cell of several merged ones says how many there are. */
 function refuseMergedSlideCells(row: Element): void {
@@ -86,7 +84,7 @@ function findModel(rows: readonly Element[], at: number, texts: readonly string[
   return fitting.reduce((best, row) => (distance(row) < distance(best) ? row : best));
 }
 
-function cellLike(model: Element, text: string, part: ShownPart): Element {
+function cellLike(model: Element, part: ShownPart): Element {
   const cell = createLike(model, 'tc');
   for (const name of ['gridSpan', 'hMerge']) {
     if (model.hasAttribute(name)) cell.setAttribute(name, model.getAttribute(name)!);
@@ -95,25 +93,17 @@ function cellLike(model: Element, text: string, part: ShownPart): Element {
   for (const own of settings) dropSetting(own, 'vMerge');
   const paragraphs = xmlParagraphs(model);
   const look = paragraphs.find((one) => markedText(one).trim()) ?? paragraphs[0]!;
-  const shown = readLine(part, look);
-  const counted = part.isSlide ? undefined : part.looks.get(look)?.label;
-  const numbered = { ...shown, counted, form: readForm(counted ?? '', counted) };
-  const lines = text.split('\n').map((line) => {
-    // What the document numbers by itself is typed with its number.
-    const [form] = counted
-      ? readTyped([line], [], numbered, { part, lines: [numbered] }, true)
-      : [];
-    return paragraphLike(look, form ? textBeside(form, numbered, false) : withoutMarks(line));
-  });
+  const line = paragraphLike(look, xmlText(look).replaceAll('\n', ' '));
+  part.looks.set(line, part.looks.get(look) ?? {});
   if (isWord(model)) {
-    for (const child of [...settings, ...lines]) cell.appendChild(child);
+    for (const child of [...settings, line]) cell.appendChild(child);
     return cell;
   }
   const body = settingIn(model, 'txBody')!;
   const own = addChild(cell, 'txBody', body);
   for (const part of childElements(body))
     if (part.localName !== 'p') own.appendChild(part.cloneNode(true));
-  for (const line of lines) own.appendChild(line);
+  own.appendChild(line);
   for (const setting of settings) cell.appendChild(setting);
   return cell;
 }
@@ -124,7 +114,7 @@ function setMerge(cell: Element, value: 'restart' | 'continue'): void {
   putSetting(settingsOf(cell, 'tcPr'), merge);
 }
 
-/** A row with these texts, to stand before the one that is at `at` now. */
+/** A row for these texts, to stand before the one that is at `at` now. It has those of its model. */
 export function makeRow(
   rows: readonly Element[],
   at: number,
@@ -146,7 +136,7 @@ export function makeRow(
     if (settings) row.appendChild(copyLook(settings));
   }
   for (const [column, cell] of columnCells(model)) {
-    const added = cellLike(cell, texts[column]!, part);
+    const added = cellLike(cell, part);
     row.appendChild(added);
     const over = above?.get(column);
     if (!over || !(isInside(column) || (!texts[column] && isCovered(cell)))) continue;

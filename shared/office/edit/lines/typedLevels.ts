@@ -1,6 +1,7 @@
 /** Gives typed lines the "#", the indents and the tabs with which the document is shown. */
 import { BOLD } from './boldText.ts';
 import { readForm } from './lineForm.ts';
+import type { ShownLine } from './shownLines.ts';
 
 const ITEM = /^[ \t]+(?=[•*-]|\d+[.)])/;
 const SHOWN_INDENT = 2;
@@ -49,13 +50,14 @@ export const alignDepths = (lines: readonly string[], typed: number, shown: numb
 
 /**
  * Markdown has one "#" for the title and two for chapters. Here chapters have one, or are bold lines
- * in a document that has none. `levels` are those of its chapters.
+ * in a document that has none.
  */
 export function withShownChapters(
   before: string,
   after: string,
-  levels: readonly number[],
+  lines: readonly ShownLine[],
 ): string {
+  const levels = lines.map(({ form, isTitle }) => (isTitle ? 0 : form.heading)).filter(Boolean);
   const [old, typed] = [before, after].map((text) =>
     text.split('\n').map((line) => readForm(line).heading),
   );
