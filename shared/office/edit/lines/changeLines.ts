@@ -35,7 +35,7 @@ function changeRow({ element, form }: ShownLine, wanted: readonly string[], room
     if (text === old[typed]) continue;
     const column = placeOf(typed, cells, [old, wanted]);
     const cell = cells.get(column);
-    if (!cell || isCovered(cell)) refuseCovered(element, column, withoutBold(text));
+    if (!cell || isCovered(cell)) refuseCovered(element, column, text);
     else changeCell(cell, text, room);
   }
 }
@@ -44,7 +44,12 @@ function changeCell(cell: Element, text: string, { part, lists }: Room): void {
   const all = xmlParagraphs(cell).map((one) => readLine(part, one));
   const lines = all.some((line) => line.text) ? all.filter((line) => line.text) : all.slice(0, 1);
   // Where the document numbers the rows, what was typed may be the number alone.
-  changeLines(lines, text ? text.split('\n') : [], { part, lines: [...lines], lists }, true);
+  changeLines(lines, text ? text.split('\n') : [], {
+    part,
+    lines: [...lines],
+    lists,
+    isMoved: true,
+  });
 }
 
 function rewrite(old: ShownLine, wanted: LineForm, room: Room): void {
@@ -65,12 +70,7 @@ function remove({ element, form }: ShownLine, { lists }: Room): void {
 }
 
 /** Lines that stay as they are at both ends, and between them those that live on, come and go. */
-function findSteps(
-  old: readonly ShownLine[],
-  wanted: readonly string[],
-  room: Room,
-  isMoved: boolean,
-): Step[] {
+function findSteps(old: readonly ShownLine[], wanted: readonly string[], room: Room): Step[] {
   const isSame = ({ text }: ShownLine, lines: readonly string[]) => lines.join('\n') === text;
   // A paragraph with line breaks reads as several lines.
   const heights = old.map(({ text }) => text.split('\n').length);
@@ -89,14 +89,12 @@ function findSteps(
   const isOne = changed.length === 1 && heights[first]! > 1 && lines.some(Boolean);
   const above = old[first - 1] ?? room.lines[room.lines.indexOf(old[0]!) - 1];
   const typed = readTyped(isOne ? [lines.join('\n')] : lines, {
-    part: room.part,
-    lines: room.lines,
+    ...room,
     old: changed,
     above,
     isHeading: isInner(old[0]!.holder)
       ? false
       : old.some(({ form }) => form.heading > 0) || undefined,
-    isMoved,
   });
   const keep = (line: ShownLine) => ({ old: line, wanted: line.form });
   return [
@@ -110,9 +108,8 @@ export function changeLines(
   old: readonly ShownLine[],
   wanted: readonly string[],
   room: Room,
-  isMoved = false,
 ): void {
-  const steps = findSteps(old, wanted, room, isMoved);
+  const steps = findSteps(old, wanted, room);
   let above: ShownLine | undefined;
   for (const [index, step] of steps.entries()) {
     if (step.old && step.wanted && step.old.form !== step.wanted)

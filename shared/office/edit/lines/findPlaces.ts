@@ -84,7 +84,7 @@ export const matches = [findExact, findAlike, findMoved];
 /** What stood beside the old text goes back to the lines that go on with it. */
 function withRest(lines: readonly string[], old: readonly string[], [head, tail]: Rest): string[] {
   const own = lines[0] ? lines.findIndex((text) => text.startsWith(old[0]!)) : 0;
-  const end = lines.findLastIndex((text) => text && text.endsWith(old.at(-1)!));
+  const end = lines.at(-1) ? lines.findLastIndex((text) => text.endsWith(old.at(-1)!)) : -1;
   const all = [...lines];
   all[end < 0 ? all.length - 1 : end] += tail;
   all[Math.max(0, own)] = head + all[Math.max(0, own)]!;
@@ -100,7 +100,9 @@ function spellLike(
   before: readonly string[],
   after: readonly string[],
 ): string[] {
-  const forms = before.map((text) => readForm(text));
+  const forms = before.map((text, at) =>
+    readForm(text, undefined, shown[at]!.form.heading > 0 || undefined),
+  );
   const heading = forms.findIndex((form) => form.heading > 0);
   const item = forms.findIndex((form, at) => !form.heading && shown[at]!.form.label);
   const by = heading < 0 ? 0 : shown[heading]!.form.heading - forms[heading]!.heading;

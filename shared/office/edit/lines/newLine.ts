@@ -23,6 +23,8 @@ export interface Room {
   /** All lines near the change, in their order; a new one joins them. */
   readonly lines: ShownLine[];
   readonly lists: WordLists | undefined;
+  /** Numbers were typed as they stood before an earlier change, or not at all. */
+  readonly isMoved: boolean;
 }
 
 function addRow(texts: readonly string[], { above, below }: Between, room: Room): ShownLine {
@@ -64,12 +66,14 @@ function joinList(
   { label, kind, depth }: LineForm,
   model: ShownLine | undefined,
   lists: WordLists | undefined,
+  isRepeated: boolean,
 ): void {
   // "2.1" says by itself how deep it is.
   const isOther = kind === BULLET || kind !== model?.form.kind;
   if (label && model?.counted && isOther && depth !== model.form.depth) lists?.moveTo(item, depth);
-  const neighbours = [place, (isBehind ? elementAfter : elementBefore)(place)];
-  lists?.join(item, neighbours, FIRST.test(foldWidth(label).trim()));
+  const over = isBehind ? place : elementBefore(place);
+  const under = isBehind ? elementAfter(place) : place;
+  lists?.join(item, over, under, FIRST.test(foldWidth(label).trim()) && !isRepeated);
 }
 
 /** On a slide the depth of a text and its bullet or number are settings of its own. */
@@ -104,7 +108,11 @@ function placeOnSlide(
     setSign(settings, isBullet);
 }
 
-function addParagraph(typed: LineForm, between: Between, { part, lines, lists }: Room): ShownLine {
+function addParagraph(
+  typed: LineForm,
+  between: Between,
+  { part, lines, lists, isMoved }: Room,
+): ShownLine {
   const { above, below } = between;
   const at = above ? lines.indexOf(above) : lines.indexOf(below!) - 1;
   const wanted = asItem(typed, above, lines[at + 1]);
@@ -120,7 +128,11 @@ function addParagraph(typed: LineForm, between: Between, { part, lines, lists }:
   const paragraph = paragraphLike(model?.element ?? createLike(spot.place, 'p'), text);
   if (!wanted.heading) dropSetting(settingIn(paragraph, 'pPr'), 'pageBreakBefore');
   if (part.isSlide) placeOnSlide(paragraph, wanted, model);
-  else if (!wanted.heading) joinList(paragraph, spot, wanted, model, lists);
+  else if (!wanted.heading) {
+    // Markdown counts by itself, and lets people write "1." each time.
+    const isRepeated = !!above?.model && above.form.label.trim() === wanted.label.trim();
+    joinList(paragraph, spot, wanted, model, lists, isMoved || isRepeated);
+  }
   insertApart(paragraph, spot, findApart(lines, wanted, between, model));
   if (spot.isBehind) passEndOn(spot.place, paragraph, lists, above?.model?.element);
   const look = part.looks.get(model?.element as Element);

@@ -9,7 +9,7 @@ import { changeLines } from './changeLines.ts';
 import { settleBold } from './boldText.ts';
 import { findPlaces, matches, type Place } from './findPlaces.ts';
 import { listLines, readShownParts, type ShownLine, type ShownPart } from './shownLines.ts';
-import { withShownChapters, withShownItems } from './typedLevels.ts';
+import { withShownItems } from './typedLevels.ts';
 import { readBold, withoutBlankLines, withoutMarks } from './typedLines.ts';
 import { WordLists } from './wordLists.ts';
 
@@ -103,8 +103,7 @@ export class LineEditor {
       for (const text of new Set([before, short])) {
         // A line end alone, or the rule under the heading of a table, leaves nothing to look for.
         const found = open.flatMap(({ part, lines }) => {
-          const wanted = part.isSlide ? after : withShownChapters(before, after, lines);
-          const places = text ? findPlaces(match, lines, text, wanted) : [];
+          const places = text ? findPlaces(match, lines, text, after) : [];
           return places.map((place) => ({ ...place, part, lines }));
         });
         if (found.length > 0) return found;
@@ -124,7 +123,7 @@ export class LineEditor {
     for (const { part, lines, first, last, wanted, isMoved } of found.toReversed()) {
       const old = lines.slice(first, last + 1);
       const boxes = new Set(old.flatMap(({ element }) => boxesOf(element)));
-      changeLines(old, wanted, { part, lines, lists: this.#lists }, isMoved);
+      changeLines(old, wanted, { part, lines, lists: this.#lists, isMoved });
       boxes.forEach(copyToOtherForm);
       this.#changed.add(part);
     }

@@ -2,6 +2,7 @@
 import type { Element } from '@xmldom/xmldom';
 import { cellsOf, columnsOf, rowsOf } from '../../preview/blockReader.ts';
 import { markedText, xmlAttributeByLocalName, xmlParagraphs } from '../../xmlParts.ts';
+import { withoutBold } from './boldText.ts';
 import { settingIn } from './settings.ts';
 
 /** Each cell by its first column. */
@@ -46,7 +47,7 @@ export function refuseCovered(row: Element, column: number, text: string): void 
   const over = above && columnCells(above).get(column);
   if (!text || (over && textOf(over) === text)) return;
   throw new Error(
-    `${JSON.stringify(text)} has no cell of its own: it is merged with a neighbour. Leave it empty.`,
+    `${JSON.stringify(withoutBold(text))} has no cell of its own: it is merged with a neighbour. Leave it empty.`,
   );
 }
 

@@ -1,7 +1,5 @@
 /** Gives typed lines the "#", the indents and the tabs with which the document is shown. */
-import { BOLD } from './boldText.ts';
 import { readForm } from './lineForm.ts';
-import type { ShownLine } from './shownLines.ts';
 
 const ITEM = /^[ \t]+(?=[•*-]|\d+[.)])/;
 const SHOWN_INDENT = 2;
@@ -47,25 +45,6 @@ export const alignDepths = (lines: readonly string[], typed: number, shown: numb
     if (!label || isShown || typed === shown) return line;
     return ' '.repeat(Math.max(0, depth + shown - typed) * SHOWN_INDENT) + line.trimStart();
   });
-
-/**
- * Markdown has one "#" for the title and two for chapters. Here chapters have one, or are bold lines
- * in a document that has none.
- */
-export function withShownChapters(
-  before: string,
-  after: string,
-  lines: readonly ShownLine[],
-): string {
-  const levels = lines.map(({ form, isTitle }) => (isTitle ? 0 : form.heading)).filter(Boolean);
-  const [old, typed] = [before, after].map((text) =>
-    text.split('\n').map((line) => readForm(line).heading),
-  );
-  if (levels.length === 0 && !old!.some(Boolean))
-    return after.replace(/^#+ +(?![a-z])(.+)$/gm, `${BOLD}$1${BOLD}`);
-  const isShifted = !typed!.includes(1) && typed!.includes(2) && !levels.includes(2);
-  return isShifted ? shiftHeadings(after.split('\n'), -1).join('\n') : after;
-}
 
 /** Gives headings more or less "#". */
 export const shiftHeadings = (lines: readonly string[], by: number) =>

@@ -5,9 +5,10 @@
  * Bold text alone is shown without a sign.
  */
 import { spellNumber } from '../../word/countingNumbers.ts';
-import { BOLD } from './boldText.ts';
+import { BOLD, withoutBold } from './boldText.ts';
 import { BULLET, foldWidth, isTick, kindOf, type LineForm, readForm, wayOf } from './lineForm.ts';
-import { MARK, type ShownLine, type ShownPart } from './shownLines.ts';
+import type { Room } from './newLine.ts';
+import { MARK, type ShownLine } from './shownLines.ts';
 
 const EDGE = String.raw`[\s"'“”‘’()（）《》，。、；：,.;:!?！？|]`;
 const STRONG = String.raw`\*\*(?=[\p{L}\p{N}"“(（《[])((?:(?!\*\*).)*[^\s*])\*\*(?!\*)`;
@@ -58,17 +59,13 @@ export function placesOf(label: string): number[] {
 }
 
 /** What stands round typed lines. */
-export interface Round {
-  readonly part: ShownPart;
-  readonly lines: readonly ShownLine[];
+interface Round extends Room {
   /** Those that they replace. */
   readonly old: readonly ShownLine[];
   /** The line above them. */
   readonly above: ShownLine | undefined;
   /** Whether "#" surely begins a heading, or surely none. */
   readonly isHeading: boolean | undefined;
-  /** The numbers were typed as they stood before an earlier change. */
-  readonly isMoved?: boolean | undefined;
 }
 
 /** All that stands above a typed line, the other typed ones too, and the next of these. */
@@ -124,6 +121,25 @@ function readLine(line: string, round: Typed): LineForm {
   return { ...form, label: '', kind: '', text: label === form.label ? label + text : form.text };
 }
 
+/**
+ * Markdown has one "#" for the title and two for chapters. Here chapters have one, or are bold lines
+ * in a document that has none.
+ */
+function withShownChapters(
+  forms: readonly LineForm[],
+  { lines, part, isHeading }: Round,
+): LineForm[] {
+  const levels = lines.map(({ form, isTitle }) => (isTitle ? 0 : form.heading)).filter(Boolean);
+  const typed = forms.map(({ heading }) => heading);
+  const isShifted = !part.isSlide && !typed.includes(1) && typed.includes(2) && !levels.includes(2);
+  return forms.map((form) => {
+    if (!form.heading) return form;
+    if (levels.length === 0 && !isHeading && !part.isSlide)
+      return { ...form, heading: 0, text: BOLD + withoutBold(form.text) + BOLD };
+    return isShifted ? { ...form, heading: Math.max(1, form.heading - 1) } : form;
+  });
+}
+
 export function readTyped(typed: readonly string[], round: Round): LineForm[] {
   const { lines, above } = round;
   const forms = lines.slice(0, above ? lines.indexOf(above) + 1 : 0).map(({ form }) => form);
@@ -134,7 +150,7 @@ export function readTyped(typed: readonly string[], round: Round): LineForm[] {
     const form = readLine(line, { ...round, forms, next: typed[index + 1] });
     forms.push({ ...form, isApart });
   }
-  return forms.slice(start);
+  return withShownChapters(forms.slice(start), round);
 }
 
 /** The text of a line beside another, which may have a label that the document works out by itself. */

@@ -119,14 +119,23 @@ export class WordLists {
     putSetting(settingsOf(item, 'pPr'), moved);
   }
 
-  /** The new item goes on with a list beside it; without one, the first of its kind begins a list. */
-  join(item: Element, neighbours: readonly (Element | undefined)[], isFirst: boolean): void {
+  /** The new item goes on with a list beside it, unless it is the first of its kind and below one. */
+  join(
+    item: Element,
+    over: Element | undefined,
+    under: Element | undefined,
+    isFirst: boolean,
+  ): void {
     const place = this.placeOf(item);
     if (!place) return;
-    const beside = neighbours
-      .map((one) => one && this.placeOf(one)?.id)
-      .find((id) => id && this.#looksAt({ ...place, id }) === this.#looksAt(place));
-    const id = beside ?? (isFirst ? this.#startLike(place) : place.id);
+    const [above, below] = [over, under].map((one) => {
+      const own = one && this.placeOf(one);
+      return own && this.#looksAt({ ...place, id: own.id }) === this.#looksAt(place)
+        ? own
+        : undefined;
+    });
+    const beside = isFirst && above?.depth === place.depth ? undefined : (above ?? below);
+    const id = beside?.id ?? (isFirst ? this.#startLike(place) : place.id);
     if (id !== place.id) this.#place(item, { ...place, id });
   }
 
