@@ -17,7 +17,8 @@ interface Near {
   readonly distance: number;
 }
 
-const leadOf = ({ text }: LineForm) => /^([^:：*]{1,12}[:：])/.exec(text.replace(BOLD, ''))?.[1];
+const LEAD = new RegExp(`^${BOLD}?([^:：${BOLD}]{1,12}[:：])`);
+const leadOf = ({ text }: LineForm) => LEAD.exec(text)?.[1];
 const STRONG = new RegExp(`^${BOLD}[^${BOLD}]+${BOLD}$`);
 const isStrong = ({ text }: LineForm) => STRONG.test(text);
 /** Neither a title nor a line of an address. */

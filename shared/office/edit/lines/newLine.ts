@@ -9,7 +9,7 @@ import { type Between, findSpot, type Spot } from './findSpot.ts';
 import { findApart, insertApart } from './gaps.ts';
 import { passEndOn } from './groupEnd.ts';
 import { BULLET, foldWidth, type LineForm } from './lineForm.ts';
-import { elementAfter, elementBefore, insertBefore, insertBehind } from './neighbours.ts';
+import { insertBefore, insertBehind } from './neighbours.ts';
 import { dropSetting, settingIn, settingsOf } from './settings.ts';
 import { holderOf, readLine, readRow, type ShownLine, type ShownPart } from './shownLines.ts';
 import { tableOf } from './tableCells.ts';
@@ -62,18 +62,18 @@ const FIRST = /^\W?(?:1|一|a|i|①)\W?$/i;
 
 function joinList(
   item: Element,
-  { place, isBehind }: Spot,
+  spot: Spot,
   { label, kind, depth }: LineForm,
   model: ShownLine | undefined,
-  lists: WordLists | undefined,
-  isRepeated: boolean,
+  { lists, isMoved }: Room,
+  above: ShownLine | undefined,
 ): void {
   // "2.1" says by itself how deep it is.
   const isOther = kind === BULLET || kind !== model?.form.kind;
   if (label && model?.counted && isOther && depth !== model.form.depth) lists?.moveTo(item, depth);
-  const over = isBehind ? place : elementBefore(place);
-  const under = isBehind ? elementAfter(place) : place;
-  lists?.join(item, over, under, FIRST.test(foldWidth(label).trim()) && !isRepeated);
+  // Markdown counts by itself, and lets people write "1." each time.
+  const isRepeated = isMoved || (!!above?.model && above.form.label.trim() === label.trim());
+  lists?.join(item, spot, FIRST.test(foldWidth(label).trim()) && !isRepeated);
 }
 
 /** On a slide the depth of a text and its bullet or number are settings of its own. */
@@ -108,11 +108,8 @@ function placeOnSlide(
     setSign(settings, isBullet);
 }
 
-function addParagraph(
-  typed: LineForm,
-  between: Between,
-  { part, lines, lists, isMoved }: Room,
-): ShownLine {
+function addParagraph(typed: LineForm, between: Between, room: Room): ShownLine {
+  const { part, lines, lists } = room;
   const { above, below } = between;
   const at = above ? lines.indexOf(above) : lines.indexOf(below!) - 1;
   const wanted = asItem(typed, above, lines[at + 1]);
@@ -128,11 +125,8 @@ function addParagraph(
   const paragraph = paragraphLike(model?.element ?? createLike(spot.place, 'p'), text);
   if (!wanted.heading) dropSetting(settingIn(paragraph, 'pPr'), 'pageBreakBefore');
   if (part.isSlide) placeOnSlide(paragraph, wanted, model);
-  else if (!wanted.heading) {
-    // Markdown counts by itself, and lets people write "1." each time.
-    const isRepeated = !!above?.model && above.form.label.trim() === wanted.label.trim();
-    joinList(paragraph, spot, wanted, model, lists, isMoved || isRepeated);
-  }
+  else if (!wanted.heading && !model?.form.heading)
+    joinList(paragraph, spot, wanted, model, room, above);
   insertApart(paragraph, spot, findApart(lines, wanted, between, model));
   if (spot.isBehind) passEndOn(spot.place, paragraph, lists, above?.model?.element);
   const look = part.looks.get(model?.element as Element);

@@ -125,22 +125,19 @@ function readLine(line: string, round: Typed): LineForm {
  * Markdown has one "#" for the title and two for chapters. Here chapters have one, or are bold lines
  * in a document that has none.
  */
-function withShownChapters(
-  forms: readonly LineForm[],
-  { lines, part, isHeading }: Round,
-): LineForm[] {
+function withShownChapters(forms: readonly LineForm[], { lines, part, isHeading }: Round) {
   const levels = lines.map(({ form, isTitle }) => (isTitle ? 0 : form.heading)).filter(Boolean);
   const typed = forms.map(({ heading }) => heading);
-  const isShifted = !part.isSlide && !typed.includes(1) && typed.includes(2) && !levels.includes(2);
+  if (isHeading || part.isSlide || !typed.some(Boolean)) return forms;
+  const by = typed.includes(2) && !typed.includes(1) && !levels.includes(2) ? 1 : 0;
   return forms.map((form) => {
     if (!form.heading) return form;
-    if (levels.length === 0 && !isHeading && !part.isSlide)
-      return { ...form, heading: 0, text: BOLD + withoutBold(form.text) + BOLD };
-    return isShifted ? { ...form, heading: Math.max(1, form.heading - 1) } : form;
+    if (levels.length > 0) return { ...form, heading: Math.max(1, form.heading - by) };
+    return { ...form, heading: 0, text: BOLD + withoutBold(form.text) + BOLD };
   });
 }
 
-export function readTyped(typed: readonly string[], round: Round): LineForm[] {
+export function readTyped(typed: readonly string[], round: Round): readonly LineForm[] {
   const { lines, above } = round;
   const forms = lines.slice(0, above ? lines.indexOf(above) + 1 : 0).map(({ form }) => form);
   const start = forms.length;

@@ -9,6 +9,8 @@ import {
 } from '../../officePackage.ts';
 import { childElements, xmlAttributeByLocalName, xmlElements } from '../../xmlParts.ts';
 import { createLike, writeXmlPart } from '../xmlWriting.ts';
+import type { Spot } from './findSpot.ts';
+import { elementAfter, elementBefore } from './neighbours.ts';
 import {
   addChild,
   dropSetting,
@@ -119,24 +121,20 @@ export class WordLists {
     putSetting(settingsOf(item, 'pPr'), moved);
   }
 
-  /** The new item goes on with a list beside it, unless it is the first of its kind and below one. */
-  join(
-    item: Element,
-    over: Element | undefined,
-    under: Element | undefined,
-    isFirst: boolean,
-  ): void {
-    const place = this.placeOf(item);
-    if (!place) return;
-    const [above, below] = [over, under].map((one) => {
-      const own = one && this.placeOf(one);
-      return own && this.#looksAt({ ...place, id: own.id }) === this.#looksAt(place)
-        ? own
+  /** The new item goes on with a list beside it, unless it is the first of one and below another. */
+  join(item: Element, { place: at, isBehind }: Spot, isFirst: boolean): void {
+    const own = this.placeOf(item);
+    if (!own) return;
+    const [near, far] = [at, (isBehind ? elementAfter : elementBefore)(at)].map((one) => {
+      const place = one && this.placeOf(one);
+      return place && this.#looksAt({ ...own, id: place.id }) === this.#looksAt(own)
+        ? place
         : undefined;
     });
-    const beside = isFirst && above?.depth === place.depth ? undefined : (above ?? below);
-    const id = beside?.id ?? (isFirst ? this.#startLike(place) : place.id);
-    if (id !== place.id) this.#place(item, { ...place, id });
+    const isOther = isFirst && isBehind && near?.depth === own.depth;
+    const beside = isOther ? undefined : (near ?? far);
+    const id = beside?.id ?? (isFirst ? this.#startLike(own) : own.id);
+    if (id !== own.id) this.#place(item, { ...own, id });
   }
 
   #place(item: Element, { id, depth }: ListPlace): void {
