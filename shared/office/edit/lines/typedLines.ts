@@ -74,14 +74,17 @@ interface Typed extends Round {
   readonly next: string | undefined;
 }
 
-function isBullet({ label, heading, text }: LineForm, { forms, next, lines }: Typed): boolean {
+function isBullet(
+  { label, heading, text }: LineForm,
+  { forms, next, lines, isHeading }: Typed,
+): boolean {
   const sign = label.trim();
   if (heading > 0) return false;
   const isKnown = lines.some(
     ({ form }) =>
       form.kind === BULLET && (form.label.trim() === sign || (isTick(sign) && isTick(form.label))),
   );
-  if (isKnown || !text) return isKnown;
+  if (isKnown || !text || isHeading === false) return isKnown;
   const isBeside = forms.at(-1)?.kind === BULLET || !!next?.trim().startsWith('* ');
   return /^[•–-]$/.test(sign) || (sign === '*' && isBeside);
 }
@@ -164,8 +167,7 @@ export function textBeside(
       : model?.counted && (isSlide || wayOf({ kind }) === wayOf(model.form));
   if (!label || isShown) return text;
   const alike = kind === model?.form.kind && !model.counted ? model.form.label : '';
-  // Each box is ticked or not by itself.
-  if (kind !== BULLET || /^[☑☒]|^☐ *[☑☒]/.test(label + alike))
-    return label.replace(/ $/, /[\t\u3000]*$/.exec(alike)![0] || ' ') + text;
-  return (alike || label.replace(/^[*-]/, BULLET)) + text;
+  // These stand for whatever sign is used here.
+  if (/^[*-]$/.test(sign)) return (alike || `${BULLET} `) + text;
+  return label.replace(/ $/, /[\t\u3000]*$/.exec(alike)![0] || ' ') + text;
 }
