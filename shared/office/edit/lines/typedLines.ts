@@ -68,15 +68,17 @@ interface Round extends Room {
   readonly isHeading: boolean | undefined;
 }
 
-/** All that stands above a typed line, the other typed ones too, and the next of these. */
 interface Typed extends Round {
+  /** All that stands above a typed line, the other typed ones too. */
   readonly forms: readonly LineForm[];
-  readonly next: string | undefined;
+  /** The typed ones that follow, and the shown one. */
+  readonly others: readonly string[];
+  readonly below: ShownLine | undefined;
 }
 
 function isBullet(
   { label, heading, text }: LineForm,
-  { forms, next, lines, isHeading }: Typed,
+  { forms, others, lines, isHeading }: Typed,
 ): boolean {
   const sign = label.trim();
   if (heading > 0) return false;
@@ -85,21 +87,36 @@ function isBullet(
       form.kind === BULLET && (form.label.trim() === sign || (isTick(sign) && isTick(form.label))),
   );
   if (isKnown || !text || isHeading === false) return isKnown;
-  const isBeside = forms.at(-1)?.kind === BULLET || !!next?.trim().startsWith('* ');
+  const isBeside = forms.at(-1)?.kind === BULLET || !!others[0]?.trim().startsWith('* ');
   return /^[•–-]$/.test(sign) || (sign === '*' && isBeside);
 }
 
 /** Whether the document will show this number here, where it counts such lines by itself. */
-function isTurn(form: LineForm, { forms, old, lines, part, isMoved }: Typed): boolean {
+function isTurn(
+  form: LineForm,
+  { forms, others, below, old, lines, part, isMoved }: Typed,
+): boolean {
   const isAlike = (one: LineForm) => one.heading === form.heading && wayOf(one) === wayOf(form);
   const counted = lines.filter((line) => line.counted && isAlike(line.form));
   if (counted.length === 0 && !(part.isSlide && wayOf(form) === '0.')) return !part.isSlide;
   // Only its number is new, as where others come or go.
   if (isMoved || old.some((line) => counted.includes(line) && line.form.text === form.text))
     return true;
-  const last = forms.findLast((one) => isAlike(one) && one.depth === form.depth);
-  const next = [1, ...placesOf(last?.label ?? '').map((place) => place + 1)];
-  return placesOf(form.label).some((place) => next.includes(place));
+  // A list ends with its section.
+  const last = forms.findLast(
+    (one) =>
+      (isAlike(one) && one.depth === form.depth) ||
+      (one.heading > 0 && (!form.heading || one.heading < form.heading)),
+  );
+  const next = placesOf(last && isAlike(last) ? last.label : '').map((place) => place + 1);
+  // "1. Mai" alone is no list.
+  const begins =
+    form.heading > 0 ||
+    wayOf(form) !== '0.' ||
+    !!below?.form.label ||
+    forms.at(-1)?.label === form.label ||
+    others.some((one) => isAlike(readForm(one)));
+  return placesOf(form.label).some((place) => next.includes(place) || (place === 1 && begins));
 }
 
 /** "4 Budget" has a number where others of its kind are "3 Costs". */
@@ -147,7 +164,12 @@ export function readTyped(typed: readonly string[], round: Round): readonly Line
   for (const [index, line] of typed.entries()) {
     if (isNothing(line)) continue;
     const isApart = index > 0 && isNothing(typed[index - 1]) && !isNothing(typed[index + 1]);
-    const form = readLine(line, { ...round, forms, next: typed[index + 1] });
+    const form = readLine(line, {
+      ...round,
+      forms,
+      others: typed.slice(index + 1),
+      below: lines[start],
+    });
     forms.push({ ...form, isApart });
   }
   return withShownChapters(forms.slice(start), round);
