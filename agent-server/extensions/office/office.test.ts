@@ -292,8 +292,8 @@ test('a slide is copied behind itself, and only the copy gets other texts', asyn
     { before: '南', after: '北' },
     { before: '• 收入 80 万', after: '• 收入 60 万\n• 新店 1 家' },
   ];
-  expect(await call('replace_text', { path: 'a.pptx', copy_slide: 2, replacements })).toContain(
-    'the copied chart still shows the old numbers',
+  expect(await call('replace_text', { path: 'a.pptx', copy_slide: 2, replacements })).toMatch(
+    /the copied chart still shows the old numbers.*the copied slide still has the old speaker notes/,
   );
   expect(await read('a.pptx')).toMatch(
     /# 南区\n• 收入 80 万\n图表[^]*\[Slide 3]\n# 北区\n• 收入 60 万\n• 新店 1 家\n图表[^]*备注：问好\n\[Slide 4]\n# 其他$/,

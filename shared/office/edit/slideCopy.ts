@@ -6,6 +6,7 @@ import {
   readPartRelationships,
   withOwnBudget,
 } from '../officePackage.ts';
+import { readSlideNotes } from '../slideNotes.ts';
 import { relationshipId, xmlElements } from '../xmlParts.ts';
 import { readRequiredPart } from './editablePackage.ts';
 import { writeXmlPart } from './xmlWriting.ts';
@@ -120,7 +121,16 @@ export async function copySlide(opened: OfficePackage, number: number): Promise<
   return copy;
 }
 
-export const showsChart = async (file: OfficePackage, slide: string) =>
-  Array.from((await readPartRelationships(withOwnBudget(file), slide)).values()).some((path) =>
-    path.includes('/charts/'),
-  );
+/** What a copied slide still has of the old one, and nobody can change here. */
+export async function describeLeftovers(opened: OfficePackage, slide: string): Promise<string> {
+  const file = withOwnBudget(opened);
+  const parts = Array.from((await readPartRelationships(file, slide)).values());
+  const notes = await readSlideNotes(file, slide);
+  const left = [
+    parts.some((path) => path.includes('/charts/')) &&
+      'the copied chart still shows the old numbers',
+    notes.some((text) => text.startsWith('备注：')) &&
+      'the copied slide still has the old speaker notes',
+  ].filter(Boolean);
+  return left.map((text) => `; ${text}, which can be changed in PowerPoint`).join('');
+}

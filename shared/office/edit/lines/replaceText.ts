@@ -7,7 +7,7 @@
  *    `tableRows.ts`) or taken away (`removeParagraph.ts`).
  */
 import type { OfficePackage } from '../../officePackage.ts';
-import { copySlide, showsChart } from '../slideCopy.ts';
+import { copySlide, describeLeftovers } from '../slideCopy.ts';
 import { readForm, withLineEnds } from './lineForm.ts';
 import { LineEditor, type Replacement } from './replaceLines.ts';
 
@@ -64,7 +64,5 @@ export async function replaceTexts(
   }
   editor.write();
   const places = count === 1 ? '1 place' : `${count} places`;
-  return copy && (await showsChart(file, copy))
-    ? `${places}; the copied chart still shows the old numbers, which can be changed in PowerPoint`
-    : places;
+  return copy ? places + (await describeLeftovers(file, copy)) : places;
 }

@@ -80,13 +80,12 @@ function isBullet(
   { label, heading, text }: LineForm,
   { forms, others, lines, isHeading }: Typed,
 ): boolean {
-  const sign = label.trim();
   if (heading > 0) return false;
-  const isKnown = lines.some(
-    ({ form }) =>
-      form.kind === BULLET && (form.label.trim() === sign || (isTick(sign) && isTick(form.label))),
-  );
-  if (isKnown || !text || isHeading === false) return isKnown;
+  const sign = label.trim();
+  const known = lines.filter(({ form }) => form.kind === BULLET).map(({ form }) => form.label);
+  if (known.some((own) => own.trim() === sign || (isTick(sign) && isTick(own)))) return true;
+  // In a cell or a text box "-" is mostly a dash.
+  if (!text || (isHeading === false && known.length === 0)) return false;
   const isBeside = forms.at(-1)?.kind === BULLET || !!others[0]?.trim().startsWith('* ');
   return /^[•–-]$/.test(sign) || (sign === '*' && isBeside);
 }
@@ -126,7 +125,7 @@ function withBareNumber(form: LineForm, { lines }: Round): LineForm {
       counted && heading === form.heading && /[\p{L}\p{N}]$/u.test(counted),
   );
   const length = model?.counted!.split(' ').length;
-  const [label = ''] = new RegExp(`^(?:\\S+ ){${length}}`).exec(form.text) ?? [];
+  const [label = ''] = new RegExp(`^(?:\\S+(?: |$)){${length}}`).exec(form.text) ?? [];
   return !form.label && placesOf(label).length > 0 && kindOf(label) === kindOf(model!.counted!)
     ? { ...form, label, kind: kindOf(label), text: form.text.slice(label.length) }
     : form;
