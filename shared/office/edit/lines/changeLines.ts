@@ -21,8 +21,8 @@ function placeOf(
 ): number {
   if (cells.has(column)) return column;
   const starts = Array.from(cells.keys());
-  const near = [starts.findLast((start) => start < column), starts.find((start) => start > column)];
-  return near.find((start) => start !== undefined && !old[start] && !wanted[start]) ?? column;
+  const next = starts.findLastIndex((start) => start < column) + 1;
+  return starts.slice(next - 1, next + 1).find((start) => !old[start] && !wanted[start]) ?? column;
 }
 
 function changeRow({ element, form }: ShownLine, wanted: readonly string[], room: Room): void {

@@ -71,14 +71,13 @@ interface Round extends Room {
 interface Typed extends Round {
   /** All that stands above a typed line, the other typed ones too. */
   readonly forms: readonly LineForm[];
-  /** The typed ones that follow, and the shown one. */
-  readonly others: readonly string[];
-  readonly below: ShownLine | undefined;
+  /** What stands right above and below it. */
+  readonly beside: readonly (LineForm | undefined)[];
 }
 
 function isBullet(
   { label, heading, text }: LineForm,
-  { forms, others, lines, isHeading }: Typed,
+  { beside, lines, isHeading }: Typed,
 ): boolean {
   if (heading > 0) return false;
   const sign = label.trim();
@@ -86,15 +85,11 @@ function isBullet(
   if (known.some((own) => own.trim() === sign || (isTick(sign) && isTick(own)))) return true;
   // In a cell or a text box "-" is mostly a dash.
   if (!text || (isHeading === false && known.length === 0)) return false;
-  const isBeside = forms.at(-1)?.kind === BULLET || !!others[0]?.trim().startsWith('* ');
-  return /^[•–-]$/.test(sign) || (sign === '*' && isBeside);
+  return /^[•–-]$/.test(sign) || (sign === '*' && beside.some((one) => one?.kind === BULLET));
 }
 
 /** Whether the document will show this number here, where it counts such lines by itself. */
-function isTurn(
-  form: LineForm,
-  { forms, others, below, old, lines, part, isMoved }: Typed,
-): boolean {
+function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Typed): boolean {
   const isAlike = (one: LineForm) => one.heading === form.heading && wayOf(one) === wayOf(form);
   const counted = lines.filter((line) => line.counted && isAlike(line.form));
   if (counted.length === 0 && !(part.isSlide && wayOf(form) === '0.')) return !part.isSlide;
@@ -109,13 +104,8 @@ function isTurn(
   );
   const next = placesOf(last && isAlike(last) ? last.label : '').map((place) => place + 1);
   // "1. Mai" alone is no list.
-  const begins =
-    form.heading > 0 ||
-    wayOf(form) !== '0.' ||
-    !!below?.form.label ||
-    forms.at(-1)?.label === form.label ||
-    others.some((one) => isAlike(readForm(one)));
-  return placesOf(form.label).some((place) => next.includes(place) || (place === 1 && begins));
+  const isDate = wayOf(form) === '0.' && !form.heading && !beside.some((one) => one?.label);
+  return placesOf(form.label).some((place) => next.includes(place) || (place === 1 && !isDate));
 }
 
 /** "4 Budget" has a number where others of its kind are "3 Costs". */
@@ -158,18 +148,14 @@ function withShownChapters(forms: readonly LineForm[], { lines, part, isHeading 
 
 export function readTyped(typed: readonly string[], round: Round): readonly LineForm[] {
   const { lines, above } = round;
-  const forms = lines.slice(0, above ? lines.indexOf(above) + 1 : 0).map(({ form }) => form);
-  const start = forms.length;
+  const start = above ? lines.indexOf(above) + 1 : 0;
+  const forms = lines.slice(0, start).map(({ form }) => form);
   for (const [index, line] of typed.entries()) {
     if (isNothing(line)) continue;
     const isApart = index > 0 && isNothing(typed[index - 1]) && !isNothing(typed[index + 1]);
-    const form = readLine(line, {
-      ...round,
-      forms,
-      others: typed.slice(index + 1),
-      below: lines[start],
-    });
-    forms.push({ ...form, isApart });
+    const next = typed.slice(index + 1).find((one) => !isNothing(one));
+    const beside = [forms.at(-1), next === undefined ? lines[start]?.form : readForm(next)];
+    forms.push({ ...readLine(line, { ...round, forms, beside }), isApart });
   }
   return withShownChapters(forms.slice(start), round);
 }
