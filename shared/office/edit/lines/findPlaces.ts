@@ -29,7 +29,7 @@ interface Piece {
 function piecesOf(line: ShownLine, index: number): Piece[] {
   return line.text.split('\n').map((text, place) => {
     const counted = place === 0 ? line.counted : undefined;
-    const form = readForm(text, counted, line.form.heading > 0);
+    const form = text === line.text ? line.form : readForm(text, counted, line.form.heading > 0);
     return { line, index, text, form, isCounted: !!counted };
   });
 }

@@ -2,11 +2,12 @@
 import type { Element, Node } from '@xmldom/xmldom';
 import { type OfficePackage, withOwnBudget } from '../../officePackage.ts';
 import { childElements, textOfParagraphs, xmlElements } from '../../xmlParts.ts';
+import type { EditField } from '../editPage.ts';
 import { refuseGuarded } from '../officeDocument.ts';
 import { readParagraphs } from '../paragraphs.ts';
 import { writeXmlPart } from '../xmlWriting.ts';
 import { changeLines } from './changeLines.ts';
-import { settleBold } from './boldText.ts';
+import { BOLD, settleBold, withoutBold } from './boldText.ts';
 import { findPlaces, matches, type Place } from './findPlaces.ts';
 import { listLines, readShownParts, type ShownLine, type ShownPart } from './shownLines.ts';
 import { withShownItems } from './typedLevels.ts';
@@ -62,6 +63,8 @@ export class LineEditor {
   readonly #parts: readonly ShownPart[];
   readonly #lists: WordLists | undefined;
   readonly #changed = new Set<ShownPart>();
+  /** As far as they have been read since lines were changed. */
+  readonly #texts = new Map<ShownPart, readonly EditField[]>();
 
   private constructor(file: OfficePackage, parts: readonly ShownPart[], lists?: WordLists) {
     this.#file = file;
@@ -126,17 +129,20 @@ export class LineEditor {
       changeLines(old, wanted, { part, lines, lists: this.#lists, isMoved });
       boxes.forEach(copyToOtherForm);
       this.#changed.add(part);
+      this.#texts.delete(part);
     }
     return count;
   }
 
   /** Headers and footers count where all places are meant, or where no other has the piece. */
   #findTexts({ before, replace_all }: Replacement) {
-    const all = this.#parts.flatMap((part) =>
-      readTexts(part).flatMap(({ id, value }) =>
+    const all = this.#parts.flatMap((part) => {
+      const texts = this.#texts.get(part) ?? readTexts(part);
+      this.#texts.set(part, texts);
+      return texts.flatMap(({ id, value }) =>
         value.includes(before) ? { part, id, pieces: value.split(before) } : [],
-      ),
-    );
+      );
+    });
     const own = all.filter(({ part }) => !part.isEdge);
     return replace_all || own.length === 0 ? all : own;
   }
@@ -152,8 +158,12 @@ export class LineEditor {
   replaceTexts(replacement: Replacement): void {
     const after = withoutMarks(this.#read(replacement.after));
     for (const [part, found] of Map.groupBy(this.#findTexts(replacement), ({ part }) => part)) {
-      readTexts(part, new Map(found.map(({ id, pieces }) => [id, pieces.join(after)])));
-      settleBold(part.document);
+      const edits = new Map(found.map(({ id, pieces }) => [id, pieces.join(after)]));
+      const texts = readTexts(part, edits).map((text) => {
+        return { ...text, value: withoutBold(edits.get(text.id) ?? text.value) };
+      });
+      this.#texts.set(part, texts);
+      if (after.includes(BOLD)) settleBold(part.document);
       this.#changed.add(part);
     }
   }
