@@ -37,6 +37,18 @@ test.each([
   ['an item with the signs of Markdown', '- 甲', '- 甲\n\n    - **子**', ['+  – 子']],
   ['an item without its bullet', '• 甲\r\n• 乙', '• 甲\r\n新\r\n• 乙', ['+• 新']],
   ['a list that begins anew', '测试', '测试\n1. 一\n2. 二', ['+1. 一', '+2. 二']],
+  ['a list of its own below another', '2. 支付', '2. 支付\n1. 一\n2. 二', ['+1. 一', '+2. 二']],
+  ['a chapter below a table', '# 计划', '# 风险\n# 计划', ['+# 风险']],
+  [
+    'a line end within a text',
+    '细节如下，',
+    '细节如下。\n',
+    [
+      '-细节如下，支付功能已经在三个城市上线，其余城市下周开始。',
+      '+细节如下。',
+      '+支付功能已经在三个城市上线，其余城市下周开始。',
+    ],
+  ],
   ['a section in front', '## 完成', '## 风险\n\n1. 延期\n\n## 完成', ['+# 风险', '+1. 延期']],
   [
     'a row',
@@ -264,6 +276,36 @@ test.each<[string, Change]>([
     },
   ],
   [
+    'words within a new text are bold',
+    {
+      body: [paragraph(run('每天三十分钟。'))],
+      before: '每天三十分钟。',
+      after: '每天**四十**分钟。\n周末**一小时**。',
+      result: [
+        paragraph(run('每天') + run('四十', '<w:b/><w:bCs/>') + run('分钟。')),
+        paragraph(run('周末') + run('一小时', '<w:b/><w:bCs/>') + run('。')),
+      ],
+    },
+  ],
+  [
+    'stars in a document with masked names hide a name again',
+    {
+      body: [paragraph(run('客户王**已经付款。'))],
+      before: '客户王**已经付款。',
+      after: '客户万**和方**已经付款。',
+      result: [paragraph(run('客户万**和方**已经付款。'))],
+    },
+  ],
+  [
+    'a text beside a merged label goes into the free cell',
+    {
+      body: [table(row(cell('名', '<w:gridSpan w:val="2"/>'), cell('')))],
+      before: '| 名 |  |  |',
+      after: '| 名 | 梨 |  |',
+      result: [table(row(cell('名', '<w:gridSpan w:val="2"/>'), cell('梨')))],
+    },
+  ],
+  [
     'a group looks like those round it',
     {
       body: ['汤', '面'].flatMap((name) => [
@@ -445,6 +487,10 @@ const literal = [
   '-三度',
   '5. Platz',
   '7 Zwerge',
+  '1. Mai',
+  '张**和李**签字',
+  'pw=a**b**c!',
+  '`<br>`',
   'A. Miller',
   'Use <br> here',
   '# of units',
@@ -462,6 +508,16 @@ test.each(literal)('%s is typed as it stands', async (text) => {
     const changed = await partText(await replace(report, 'docx', before, after), BODY);
     expect(changed.replaceAll('&lt;', '<').replaceAll('&gt;', '>')).toContain(`>${text}</w:t>`);
   }
+});
+
+test('numbers that the document puts into cells are shown there, and not typed once more', async () => {
+  const numbering = (text: string) =>
+    `${/<w:numbering[^>]*>/.exec(text)![0]}<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
+  const number = `<w:tc>${paragraph('', '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>')}</w:tc>`;
+  const rows = ['甲', '乙'].map((name) => row(number, cell(name)));
+  const file = await wordFile(table(...rows), { 'word/numbering.xml': numbering });
+  const changed = await replace(file, 'docx', '| 2 | 乙 |', '| 2 | 乙 |\n| 3 | 丙 |');
+  expect(await officeLines(changed, 'docx')).toEqual(['| 1 | 甲 |', '| 2 | 乙 |', '| 3 | 丙 |']);
 });
 
 test('an item is moved in by hand where its list has no deeper level', async () => {
