@@ -96,6 +96,7 @@ const table = (...rows: string[]) => `<w:tbl>${rows.join('')}</w:tbl>`;
 const BOLD = '<w:b/>';
 const SMALL = '<w:ind w:left="9"/>';
 const CHAPTER = '<w:outlineLvl w:val="0"/>';
+const SUBSECTION = '<w:outlineLvl w:val="1"/>';
 const NEW_PAGE = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>';
 const SECTION = '<w:sectPr><w:cols/></w:sectPr>';
 const half = (name: string) => `<w:${name} w:id="7"/>`;
@@ -329,6 +330,26 @@ test.each<[string, Change]>([
       before: '# 甲',
       after: '二\n# 甲',
       result: [paragraph(run('一')), paragraph(run('二')), NEW_PAGE, paragraph(run('甲'), CHAPTER)],
+    },
+  ],
+  [
+    'a subsection stays on the last page of its chapter',
+    {
+      body: [
+        paragraph(run('甲'), CHAPTER),
+        paragraph(run('一'), SUBSECTION),
+        NEW_PAGE,
+        paragraph(run('乙'), CHAPTER),
+      ],
+      before: '# 乙',
+      after: '## 二\n# 乙',
+      result: [
+        paragraph(run('甲'), CHAPTER),
+        paragraph(run('一'), SUBSECTION),
+        paragraph(run('二'), SUBSECTION),
+        NEW_PAGE,
+        paragraph(run('乙'), CHAPTER),
+      ],
     },
   ],
   [

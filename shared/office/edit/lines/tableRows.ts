@@ -16,7 +16,7 @@ import {
   spell,
 } from './settings.ts';
 import type { ShownPart } from './shownLines.ts';
-import { columnCells, isCovered, mergeOf, refuseCovered, tableOf, textOf } from './tableCells.ts';
+import { columnCells, isCovered, mergeOf, tableOf, textOf } from './tableCells.ts';
 
 /** On a slide, the first cell of several merged ones says how many there are. */
 function refuseMergedSlideCells(row: Element): void {
@@ -84,7 +84,7 @@ function findModel(rows: readonly Element[], at: number, texts: readonly string[
   return fitting.reduce((best, row) => (distance(row) < distance(best) ? row : best));
 }
 
-function cellLike(model: Element, part: ShownPart): Element {
+function cellLike(model: Element, part: ShownPart, isEmpty: boolean): Element {
   const cell = createLike(model, 'tc');
   for (const name of ['gridSpan', 'hMerge']) {
     if (model.hasAttribute(name)) cell.setAttribute(name, model.getAttribute(name)!);
@@ -93,7 +93,7 @@ function cellLike(model: Element, part: ShownPart): Element {
   for (const own of settings) dropSetting(own, 'vMerge');
   const paragraphs = xmlParagraphs(model);
   const look = paragraphs.find((one) => markedText(one).trim()) ?? paragraphs[0]!;
-  const line = paragraphLike(look, xmlText(look).replaceAll('\n', ' '));
+  const line = paragraphLike(look, isEmpty ? '' : xmlText(look).replaceAll('\n', ' '));
   part.looks.set(line, part.looks.get(look) ?? {});
   if (isWord(model)) {
     for (const child of [...settings, line]) cell.appendChild(child);
@@ -123,10 +123,7 @@ export function makeRow(
 ): Element {
   const [above, below] = [rows[at - 1], rows[at]].map((one) => one && columnCells(one));
   const isInside = (column: number) => isCovered(below?.get(column));
-  const texts = wanted.map((text, column) => {
-    if (isInside(column)) refuseCovered(rows[at]!, column, text);
-    return isInside(column) ? '' : text;
-  });
+  const texts = wanted.map((text, column) => (isInside(column) ? '' : text));
   const model = findModel(rows, at, texts);
   refuseMergedSlideCells(model);
   const row = createLike(model, 'tr');
@@ -136,7 +133,7 @@ export function makeRow(
     if (settings) row.appendChild(copyLook(settings));
   }
   for (const [column, cell] of columnCells(model)) {
-    const added = cellLike(cell, part);
+    const added = cellLike(cell, part, !texts[column]);
     row.appendChild(added);
     const over = above?.get(column);
     if (!over || !(isInside(column) || (!texts[column] && isCovered(cell)))) continue;
