@@ -10,8 +10,8 @@ import { BULLET, foldWidth, isTick, kindOf, type LineForm, readForm, wayOf } fro
 import type { Room } from './newLine.ts';
 import { MARK, type ShownLine } from './shownLines.ts';
 
-const EDGE = String.raw`[\s"'“”‘’()（）《》，。、；：,.;:!?！？|]`;
-const STRONG = String.raw`\*\*(?=[\p{L}\p{N}"“(（《[])((?:(?!\*\*).)*[^\s*])\*\*(?!\*)`;
+const EDGE = String.raw`[\s"'“”‘’()（）《》，。、；：,.;:!?！？|/]`;
+const STRONG = String.raw`\*\*(?=[\p{L}\p{N}\p{S}"“(（《【[-])((?:(?!\*\*).)*[^\s*])\*\*(?!\*)`;
 const APART = new RegExp(`(?<=^|${EDGE})${STRONG}(?=$|${EDGE})`, 'gmu');
 /** Chinese words stand without blanks. After a surname the stars hide a name, as in "张**和李**". */
 const WITHIN = new RegExp(
