@@ -6,6 +6,7 @@ import { makePresentation } from '../../make/slides/makePresentation.ts';
 import { makeDocument } from '../../make/word/makeDocument.ts';
 import { openEditablePackage } from '../editablePackage.ts';
 import { LineEditor } from './replaceLines.ts';
+import { replaceTexts } from './replaceText.ts';
 
 const BODY = 'word/document.xml';
 
@@ -539,6 +540,16 @@ test('numbers that the document puts into cells are shown there, and not typed o
   const file = await wordFile(table(...rows), { 'word/numbering.xml': numbering });
   const changed = await replace(file, 'docx', '| 2 | 乙 |', '| 2 | 乙 |\n| 3 | 丙 |');
   expect(await officeLines(changed, 'docx')).toEqual(['| 1 | 甲 |', '| 2 | 乙 |', '| 3 | 丙 |']);
+});
+
+test('an item has the number that it had when it was read, though others have gone since', async () => {
+  const file = await openEditablePackage(report);
+  await replaceTexts(file, 'docx', [
+    { before: '1. 登录页\n', after: '' },
+    { before: '2. 支付', after: '2. 支付和退款' },
+  ]);
+  const changed = await file.zip.generateAsync({ type: 'uint8array' });
+  expect(await officeLines(changed, 'docx')).toContain('1. 支付和退款');
 });
 
 test('an item is moved in by hand where its list has no deeper level', async () => {

@@ -83,9 +83,10 @@ function isBullet(
   const sign = label.trim();
   const known = lines.filter(({ form }) => form.kind === BULLET).map(({ form }) => form.label);
   if (known.some((own) => own.trim() === sign || (isTick(sign) && isTick(own)))) return true;
-  // In a cell or a text box "-" is mostly a dash.
-  if (!text || (isHeading === false && known.length === 0)) return false;
-  return /^[•–-]$/.test(sign) || (sign === '*' && beside.some((one) => one?.kind === BULLET));
+  const isBeside = beside.some((one) => one?.kind === BULLET);
+  // In a cell or a text box a single "-" is mostly a dash.
+  const isList = isBeside || known.length > 0 || isHeading !== false;
+  return !!text && (sign === '*' ? isBeside : isList && /^[•–-]$/.test(sign));
 }
 
 /** Whether the document will show this number here, where it counts such lines by itself. */
@@ -93,9 +94,12 @@ function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Ty
   const isAlike = (one: LineForm) => one.heading === form.heading && wayOf(one) === wayOf(form);
   const counted = lines.filter((line) => line.counted && isAlike(line.form));
   if (counted.length === 0 && !(part.isSlide && wayOf(form) === '0.')) return !part.isSlide;
-  // Only its number is new, as where others come or go.
-  if (isMoved || old.some((line) => counted.includes(line) && line.form.text === form.text))
-    return true;
+  // Only its number is new, as where others come or go, or only its text.
+  const isOld = counted.some(
+    (line) =>
+      old.includes(line) && (line.form.text === form.text || line.form.label === form.label),
+  );
+  if (isMoved || isOld) return true;
   // A list ends with its section.
   const last = forms.findLast(
     (one) =>
