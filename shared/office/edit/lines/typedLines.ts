@@ -52,7 +52,7 @@ const WAYS = ['decimal', 'lowerLetter', 'lowerRoman', 'chineseCounting', 'decima
 const PLACES = Array.from({ length: 200 }, (_, index) => index + 1);
 
 /** For which places in a list a label can stand: "i)" for the first and the ninth. */
-export function placesOf(label: string): number[] {
+function placesOf(label: string): number[] {
   const text = foldWidth(label).replace(/[第章节条部分]/g, '');
   const own = /(?:\p{N}+|\p{L}+)(?=[^\p{L}\p{N}]*$)/u.exec(text)?.[0].toLowerCase();
   return PLACES.filter((place) => WAYS.some((way) => spellNumber(place, way) === own));
