@@ -23,7 +23,9 @@ function replace(editor: LineEditor, replacement: Replacement): number {
   const count = isOneLine ? editor.countTexts(replacement) : 0;
   const isText = count > 0 && !becomesOther(before, after);
   const done = isText ? 0 : editor.replace(replacement, count > 0);
-  if (count > done && !(done && after)) editor.replaceTexts(replacement);
+  // What was written may hold the old text again.
+  if (done > 0 && after) return done;
+  if (count > done) editor.replaceTexts(replacement);
   if (count + done > 0) return Math.max(count, done);
   throw new Error(
     `${JSON.stringify(before)} does not occur. Copy it from what read_document shows, or take a ` +

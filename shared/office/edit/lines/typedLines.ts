@@ -114,13 +114,14 @@ function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Ty
 
 /** "4 Budget" has a number where others of its kind are "3 Costs". */
 function withBareNumber(form: LineForm, { lines }: Round): LineForm {
-  const model = lines.find(
-    ({ counted, form: { heading } }) =>
-      counted && heading === form.heading && /[\p{L}\p{N}]$/u.test(counted),
-  );
-  const length = model?.counted!.split(' ').length;
-  const [label = ''] = new RegExp(`^(?:\\S+(?: |$)){${length}}`).exec(form.text) ?? [];
-  return !form.label && placesOf(label).length > 0 && kindOf(label) === kindOf(model!.counted!)
+  const counted = lines
+    .filter((line) => line.form.heading === form.heading)
+    .map((line) => line.counted ?? '')
+    .find((label) => /[\p{L}\p{N}]$/u.test(label));
+  if (form.label || !counted) return form;
+  const words = new RegExp(`^(?:\\S+(?: |$)){${counted.split(' ').length}}`);
+  const [label = ''] = words.exec(form.text) ?? [];
+  return placesOf(label).length > 0 && kindOf(label) === kindOf(counted)
     ? { ...form, label, kind: kindOf(label), text: form.text.slice(label.length) }
     : form;
 }
