@@ -86,18 +86,15 @@ const page = `<!doctype html>
       document.addEventListener('securitypolicyviolation', () =>
         hear({ jsonrpc: '2.0', method: 'orvane/anew' }));
       let paper;
-      // In a frame of its own it breaks into pages. Of its scripts only the one that prints runs.
+      // In a frame of its own it breaks into pages. No script runs there, and nothing loads it again.
       function printPage(html) {
         if (paper) paper.remove();
         paper = document.createElement('iframe');
-        paper.sandbox = 'allow-scripts allow-modals';
+        paper.sandbox = 'allow-same-origin allow-modals';
         paper.style.position = 'fixed';
         paper.style.visibility = 'hidden';
-        const nonce = crypto.randomUUID();
-        const policy = "script-src 'nonce-" + nonce + "'";
-        paper.srcdoc = '<!doctype html>' +
-          '<meta http-equiv="Content-Security-Policy" content="' + policy + '">' +
-          '<script nonce="' + nonce + '">addEventListener("load", () => print())</' + 'script>' + html;
+        paper.srcdoc = '<!doctype html><style>noscript { display: none !important; }</style>' + html;
+        paper.onload = () => paper.contentWindow.print();
         document.body.append(paper);
       }
       function passOnEscape() {

@@ -248,3 +248,23 @@ test('an app keeps what was entered until it is deleted, and leaves no chat in t
   await deleted;
   expect(await read(await application.nextWindow(create))).toBe('{}');
 });
+
+test('what an app prints is printed once, also when it asks to be loaded again', async () => {
+  const html = `<!doctype html><body><button>打印</button><script>
+    onclick = () => {
+      const params = { html: '<meta http-equiv="refresh" content="0">' };
+      parent.postMessage({ jsonrpc: '2.0', method: 'orvane/print', params }, '*');
+    };
+  </script>`;
+  const window = await application.nextWindow(() =>
+    runTool('apps__create_app', { name: 'invoice', description: '发票', html }),
+  );
+  const print = appIn(window).getByRole('button');
+  await print.waitFor();
+  let loaded = 0;
+  window.on('framenavigated', () => (loaded += 1));
+  await print.click();
+  await expect.poll(() => loaded).toBeGreaterThan(0);
+  await window.waitForTimeout(1_000);
+  expect(loaded).toBeLessThan(3);
+});
