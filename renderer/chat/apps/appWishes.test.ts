@@ -22,3 +22,13 @@ test('an app notifies once it was used, and each of its notifications is seen', 
   expect(seen.at(-1)).toBe('Later');
   vi.useRealTimers();
 });
+
+test('one click in an app saves no more files than a browser would', async () => {
+  const click = vi.fn();
+  vi.stubGlobal('document', { createElement: () => ({ click }) });
+  const use = { isRecent: async () => true } as AppUse;
+  const file = new Blob(['a,b']);
+  const save = (name: string) => appWishes.get('orvane/save')?.({ file, name }, use);
+  await Promise.all(Array.from({ length: 50 }, (_, index) => save(`${index}.csv`)));
+  expect(click).toHaveBeenCalledTimes(10);
+});

@@ -19,8 +19,15 @@ async function notify(notice: JsonObject, use: AppUse): Promise<void> {
   }
 }
 
+/** As many as browsers let a page save at once: each may ask for its place. */
+const MOST_FILES = 10;
+const FILES_MS = 6_000;
+let files = 0;
+
 async function save({ file, name }: JsonObject, use: AppUse): Promise<void> {
-  if (!(file instanceof Blob) || !(await use.isRecent())) return;
+  if (!(file instanceof Blob) || !(await use.isRecent()) || files === MOST_FILES) return;
+  files += 1;
+  setTimeout(() => (files -= 1), FILES_MS);
   download(new File([file], String(name) || 'download', { type: file.type }));
 }
 
