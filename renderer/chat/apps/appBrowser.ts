@@ -8,7 +8,7 @@ export interface LeftPage {
  * Runs in an app's page before anything else, and must not use anything around it. What the page's
  * sandbox refuses is asked of the window, which does it after a click or key in the app.
  */
-export function playBrowser({ hash }: LeftPage): void {
+export function playBrowser(hash: string): void {
   const tell = (method: string, params: object) =>
     parent.postMessage({ jsonrpc: '2.0', method, params }, '*');
   // The proxy page names each frame that it makes. One that loads itself again still has the entries

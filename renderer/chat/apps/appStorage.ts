@@ -100,10 +100,10 @@ const START = /^(?:\s|<!--[^]*?-->)*(?:<!doctype[^>]*>)?/i;
  */
 export function withStorage(html: string, kept: string, left: LeftPage = {}): string {
   const asData = (json: string) => json.replaceAll('<', String.raw`\u003c`);
-  const { session = [] } = left;
+  const { hash = '', session = [] } = left;
   // Else links to places in the page would lead to the address of the page around it.
   const start = `<base href="about:srcdoc"><script>
-    (${playBrowser.toString()})(${asData(JSON.stringify(left))});
+    (${playBrowser.toString()})(${asData(JSON.stringify(hash))});
     (${playStorage.toString()})('sessionStorage', ${asData(JSON.stringify(session))});
     (${playStorage.toString()})('localStorage', ${asData(kept)});
   </script>`;
