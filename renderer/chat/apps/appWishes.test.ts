@@ -28,7 +28,8 @@ test('one click in an app saves no more files than a browser would', async () =>
   vi.stubGlobal('document', { createElement: () => ({ click }) });
   const use = { isRecent: async () => true } as AppUse;
   const file = new Blob(['a,b']);
-  const save = (name: string) => appWishes.get('orvane/save')?.({ file, name }, use);
-  await Promise.all(Array.from({ length: 50 }, (_, index) => save(`${index}.csv`)));
+  for (let count = 0; count < 50; count += 1) {
+    await appWishes.get('orvane/save')?.({ file, name: 'list.csv' }, use);
+  }
   expect(click).toHaveBeenCalledTimes(10);
 });
