@@ -38,8 +38,9 @@ export function playBrowser(hash: string): void {
   addEventListener('click', (event) => {
     const { target, defaultPrevented } = event;
     const link = target instanceof Element ? target.closest<HTMLAnchorElement>('a[href]') : null;
-    // Links within the page are left to the browser.
-    if (!link || defaultPrevented || /^(?:about|javascript):/i.test(link.href)) return;
+    // Links within the page are left to the browser, and those in a text that is being written.
+    const isOwn = !link || link.isContentEditable || /^(?:about|javascript):/i.test(link.href);
+    if (isOwn || defaultPrevented) return;
     event.preventDefault();
     follow(link.href, link.download);
   });

@@ -132,6 +132,7 @@ test('a page hands its window files, links, searches and its printed form, and s
   const { heard, said } = showApp(
     `<a href="#end">End</a><p id="end"><input id="who">
     <select><option>Cash<option selected>Card</select><a id="mail" href="mailto:a@b.example">Mail</a>
+    <p contenteditable><a id="written" href="https://a.example/">Written</a></p>
     <form action="https://a.example/s?l=zh"><input name="q" value="1 + 1"><button>Go</button></form>
     <script>
       const link = document.createElement('a');
@@ -141,6 +142,7 @@ test('a page hands its window files, links, searches and its printed form, and s
       URL.revokeObjectURL(link.href);
       document.querySelector('a').click();
       mail.click();
+      written.click();
       document.querySelector('button').click();
       who.value = '"Zhang"';
       document.querySelector('select').value = 'Cash';
