@@ -31,7 +31,7 @@ export function AccountSettingsDialog(props: AccountSettingsDialogProps) {
       title="账号设置"
       description="更新 Orvane 的个人资料和账号安全设置。"
       // Held by its top, so that the tabs stay where they are while the height changes.
-      className="top-(--top) max-h-[calc(100vh-var(--top)-1rem)] translate-y-0 [--top:max(1rem,50vh-330px)]"
+      className="top-(--top) max-h-[calc(100vh-var(--top)-1rem)] self-start [--top:max(1rem,50vh-330px)]"
       busy={busy}
       holdsInput
       onClose={onClose}

@@ -12,7 +12,7 @@ export function Drawer({ className, ...rest }: ComponentProps<typeof DialogFrame
       // Much moves in a drawer, and blurring the window behind it costs time in each frame.
       overlayClassName="backdrop-blur-none"
       className={classes(
-        'top-12 right-0 bottom-0 left-auto max-h-none translate-none gap-3 overflow-hidden rounded-none rounded-tl-2xl border-r-0 border-b-0 p-0 pt-5 sm:max-w-[calc(100%-2rem)]',
+        'top-12 right-0 bottom-0 left-auto max-h-none place-self-auto gap-3 overflow-hidden rounded-none rounded-tl-2xl border-r-0 border-b-0 p-0 pt-5 sm:max-w-[calc(100%-2rem)]',
         'transition-[opacity,translate] data-ending-style:translate-x-8 data-ending-style:scale-100 data-starting-style:translate-x-8 data-starting-style:scale-100',
         '[&>[data-slot=dialog-header]]:px-5',
         className,
