@@ -72,9 +72,8 @@ function lookOfEnd(paragraph: Element): Element | undefined {
   return look;
 }
 
-/** Between words of several looks, as in "**Date:** Monday". In a sentence fewer of them part anything. */
-const SIGNS = '[:：\t\u3000]';
-const SIGNS_OF_LINES = '[:：\t\u3000,，、|–—-]';
+/** Between words of several looks, as in "**Date:** Monday". */
+const SIGNS = '[:：\t\u3000,，、|–—-]';
 const LONGEST_HEAD = 40;
 
 const wordsOf = (text: string) => text.trim().split(' ').length;
@@ -90,9 +89,8 @@ function measureShortLead(text: string, own: string): number {
 function measureHead(text: string, stretches: readonly Stretch[]): number {
   const [own = '', next] = stretches.map((one) => one.text);
   if (next === undefined) return 0;
-  const signs = /[.。!！?？]\s*$/.test(stretches.at(-1)!.text) ? SIGNS : SIGNS_OF_LINES;
-  const [, inside] = new RegExp(`(${signs}) *$`).exec(own) ?? [];
-  const sign = inside ?? new RegExp(`^ *(${signs})`).exec(next)?.[1];
+  const [, inside] = new RegExp(`(${SIGNS}) *$`).exec(own) ?? [];
+  const sign = inside ?? new RegExp(`^ *(${SIGNS})`).exec(next)?.[1];
   if (!sign || own.length > LONGEST_HEAD) return measureShortLead(text, own);
   const count = own.split(sign).length - (inside ? 1 : 0);
   const words = text.split(sign).slice(0, count).join(sign);

@@ -3,8 +3,7 @@ import type { Element } from '@xmldom/xmldom';
 import { cellsOf, columnsOf, rowsOf } from '../../preview/blockReader.ts';
 import { childElements, markedText, xmlParagraphs, xmlText } from '../../xmlParts.ts';
 import { createLike } from '../xmlWriting.ts';
-import { BOLD } from './boldText.ts';
-import { copyLook, isBold, paragraphLike } from './copiedLooks.ts';
+import { copyLook, paragraphLike } from './copiedLooks.ts';
 import {
   isWord,
   addChild,
@@ -26,11 +25,6 @@ function refuseMergedSlideCells(row: Element): void {
     );
   }
 }
-
-const isBoldRow = (row: Element) =>
-  cellsOf(row)
-    .flatMap(xmlParagraphs)
-    .every((one) => !markedText(one).trim() || isBold(one));
 
 const shadeOf = (row: Element) =>
   [...columnCells(row).values()]
@@ -71,11 +65,10 @@ function findModel(rows: readonly Element[], at: number, texts: readonly string[
       const cell = cells.get(column);
       return !text === !(cell && textOf(cell));
     });
-    // The first row is mostly a heading, and one that stays the last or is bold a total.
+    // The first row is mostly a heading, and one that stays the last a total.
     const faults = [
       !hasSameGaps,
       at < rows.length && row === rows.at(-1),
-      isBoldRow(row) !== texts.every((text) => !text || text.startsWith(BOLD)),
       row === rows[0],
       isStriped && shadeOf(row) !== shadeOf(rows[at - 2]!),
     ];

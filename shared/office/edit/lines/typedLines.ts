@@ -103,7 +103,7 @@ function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Ty
   // A list ends with its section.
   const last = forms.findLast(
     (one) =>
-      (isAlike(one) && one.depth === form.depth) ||
+      isAlike(one) ||
       (one.heading > 0 && (!form.heading || one.heading < form.heading)),
   );
   const next = placesOf(last && isAlike(last) ? last.label : '').map((place) => place + 1);
