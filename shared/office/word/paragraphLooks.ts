@@ -25,6 +25,13 @@ const headingOfName = (name: string) => {
   return level === undefined ? undefined : Number(level);
 };
 
+/** Those of chapters and what is below them: the level and the id of each. */
+export const listHeadingStyles = (styles: Document): (readonly [number, string])[] =>
+  xmlElements(styles, 'style').flatMap((style) => {
+    const level = headingOfName(valueIn(style, 'name'));
+    return level ? [[level, xmlAttributeByLocalName(style, 'styleId')] as const] : [];
+  });
+
 /** Reads the paragraphs of one document, which must come in their order. */
 class LookReader {
   readonly #styles: ReadonlyMap<string, Element>;

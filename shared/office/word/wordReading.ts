@@ -108,6 +108,8 @@ export const isShown = (label: string, text: string) =>
 export class WordReading {
   readonly document: Document;
   readonly path: string;
+  readonly styles: Document | null;
+  readonly numbering: Document | null;
   readonly pageEdges: readonly string[];
   readonly #looks: ReadonlyMap<Element, ParagraphLook>;
   readonly #notes: ReadonlyMap<Element, Note>;
@@ -116,14 +118,17 @@ export class WordReading {
   constructor(
     document: Document,
     path: string,
-    looks: ReadonlyMap<Element, ParagraphLook>,
+    styles: Document | null,
+    numbering: Document | null,
     notes: ReadonlyMap<Element, Note>,
     pageEdges: readonly string[],
   ) {
     this.document = document;
     this.path = path;
+    this.styles = styles;
+    this.numbering = numbering;
     this.pageEdges = pageEdges;
-    this.#looks = looks;
+    this.#looks = readParagraphLooks(document, styles, numbering);
     this.#notes = notes;
     this.#marks = new Map(Array.from(notes, ([element, { mark }]) => [element, mark]));
   }
@@ -161,11 +166,11 @@ export async function readWord(file: OfficePackage): Promise<WordReading | null>
   const targets = await readPartRelationships(file, path);
   const styles = await readExtraWordPart(file, targets, 'styles');
   const numbering = await readExtraWordPart(file, targets, 'numbering');
-  const looks = readParagraphLooks(document, styles, numbering);
   const extras = withOwnBudget(file);
   const notes = new Map([
     ...(await readFigures(extras, targets, document)),
     ...(await readNotes(file, targets, document)),
   ]);
-  return new WordReading(document, path, looks, notes, await readPageEdges(extras, targets));
+  const pageEdges = await readPageEdges(extras, targets);
+  return new WordReading(document, path, styles, numbering, notes, pageEdges);
 }

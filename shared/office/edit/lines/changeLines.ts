@@ -40,16 +40,11 @@ function changeRow({ element, form }: ShownLine, wanted: readonly string[], room
   }
 }
 
-function changeCell(cell: Element, text: string, { part, lists }: Room): void {
+function changeCell(cell: Element, text: string, { part }: Room): void {
   const all = xmlParagraphs(cell).map((one) => readLine(part, one));
   const lines = all.some((line) => line.text) ? all.filter((line) => line.text) : all.slice(0, 1);
   // Where the document numbers the rows, what was typed may be the number alone.
-  changeLines(lines, text ? text.split('\n') : [], {
-    part,
-    lines: [...lines],
-    lists,
-    isMoved: true,
-  });
+  changeLines(lines, text ? text.split('\n') : [], { part, lines: [...lines], isMoved: true });
 }
 
 function rewrite(old: ShownLine, wanted: LineForm, room: Room): void {
@@ -63,8 +58,8 @@ function rewrite(old: ShownLine, wanted: LineForm, room: Room): void {
   if (text !== oldText) rewriteParagraph(element, wanted.heading ? withoutBold(text) : text);
 }
 
-function remove({ element, form }: ShownLine, { lists }: Room): void {
-  passEndBack(element, lists);
+function remove({ element, form }: ShownLine, { part }: Room): void {
+  passEndBack(element, part.lists);
   if (form.cells) removeRow(element);
   else removeParagraph(element);
 }

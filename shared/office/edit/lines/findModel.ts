@@ -102,19 +102,12 @@ function findGroup(
   return others.some((line) => lookOf(line) === lookOf(first!)) ? first : undefined;
 }
 
-function findHeading(near: readonly Near[], wanted: LineForm): ShownLine {
-  const level = near.filter(({ line }) => line.form.heading === wanted.heading);
-  // The title of the document is written like a chapter, but is no model for one.
-  const chapters = level.filter(({ line }) => !line.isTitle);
-  const fitting = chapters.length > 0 ? chapters : level;
-  const found = fitting.find(({ line }) => line.form.kind === wanted.kind) ?? fitting[0];
-  if (found) return found.line;
-  const marks = near.map(({ line }) => '#'.repeat(line.form.heading)).filter(Boolean);
-  const known = [...new Set(marks)].sort().join(', ');
-  throw new Error(
-    `No heading here begins with ${'#'.repeat(wanted.heading)}; ` +
-      (known ? `there are ${known}.` : 'write the line without it, or with ** round it.'),
-  );
+function findHeading(near: readonly Near[], wanted: LineForm): ShownLine | undefined {
+  const level = near
+    .map(({ line }) => line)
+    // The title of the document is written like a chapter, but is no model for one.
+    .filter((line) => line.form.heading === wanted.heading && !line.isTitle);
+  return level.find((line) => line.form.kind === wanted.kind) ?? level[0];
 }
 
 function findItem(near: readonly Near[], wanted: LineForm): ShownLine | undefined {

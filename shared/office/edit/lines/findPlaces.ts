@@ -120,7 +120,9 @@ function spellLike(
     if (!isBare(forms[at]!)) continue;
     // Where the old line was typed without marks, so are those that go on with it.
     for (const [index, line] of wanted.entries()) {
-      const goesOn = index === (same < 0 ? at : same) || shown.every(isItem);
+      // In "*only on Mondays" the star is typed below "* without VAT".
+      const isOwn = line.trim().startsWith(marksOf(shown[at]!).trim());
+      const goesOn = index === (same < 0 ? at : same) || (shown.every(isItem) && !isOwn);
       if (goesOn && line.trim() && isBare(readForm(line)))
         wanted[index] = marksOf(shown[at]!) + line;
     }

@@ -10,19 +10,17 @@ import { findApart, insertApart } from './gaps.ts';
 import { passEndOn } from './groupEnd.ts';
 import { BULLET, foldWidth, type LineForm } from './lineForm.ts';
 import { insertBefore, insertBehind } from './neighbours.ts';
-import { dropSetting, settingIn, settingsOf } from './settings.ts';
+import { dropSetting, putSetting, setAttribute, settingIn, settingsOf } from './settings.ts';
 import { holderOf, readLine, readRow, type ShownLine, type ShownPart } from './shownLines.ts';
 import { tableOf } from './tableCells.ts';
 import { makeRow } from './tableRows.ts';
 import { textBeside } from './typedLines.ts';
-import type { WordLists } from './wordLists.ts';
 
 /** What a change can see and use. */
 export interface Room {
   readonly part: ShownPart;
   /** All lines near the change, in their order; a new one joins them. */
   readonly lines: ShownLine[];
-  readonly lists: WordLists | undefined;
   /** Numbers were typed as they stood before an earlier change, or not at all. */
   readonly isMoved: boolean;
 }
@@ -65,7 +63,7 @@ function joinList(
   spot: Spot,
   { label, kind, depth }: LineForm,
   model: ShownLine | undefined,
-  { lists, isMoved }: Room,
+  { part: { lists }, isMoved }: Room,
   above: ShownLine | undefined,
 ): void {
   // "2.1" says by itself how deep it is.
@@ -109,7 +107,7 @@ function placeOnSlide(
 }
 
 function addParagraph(typed: LineForm, between: Between, room: Room): ShownLine {
-  const { part, lines, lists } = room;
+  const { part, lines } = room;
   const { above, below } = between;
   const at = above ? lines.indexOf(above) : lines.indexOf(below!) - 1;
   const wanted = asItem(typed, above, lines[at + 1]);
@@ -123,15 +121,21 @@ function addParagraph(typed: LineForm, between: Between, room: Room): ShownLine 
     return readLine(part, spot.place);
   }
   const paragraph = paragraphLike(model?.element ?? createLike(spot.place, 'p'), text);
+  if (wanted.heading && !model) {
+    const style = createLike(paragraph, 'pStyle');
+    setAttribute(style, 'val', part.headingStyles!.get(wanted.heading)!);
+    putSetting(settingsOf(paragraph, 'pPr'), style);
+  }
   if (!wanted.heading) dropSetting(settingIn(paragraph, 'pPr'), 'pageBreakBefore');
   if (part.isSlide) placeOnSlide(paragraph, wanted, model);
   else if (!wanted.heading && !model?.form.heading)
     joinList(paragraph, spot, wanted, model, room, above);
   insertApart(paragraph, spot, findApart(lines, wanted, between, model));
-  if (spot.isBehind) passEndOn(spot.place, paragraph, lists, above?.model?.element);
+  if (spot.isBehind) passEndOn(spot.place, paragraph, part.lists, above?.model?.element);
   const look = part.looks.get(model?.element as Element);
   part.looks.set(paragraph, {
     ...look,
+    ...(wanted.heading && { heading: wanted.heading }),
     ...(wanted.label && { depth: wanted.depth }),
     ...(model?.counted && { label: wanted.label.trim() || model.counted }),
   });

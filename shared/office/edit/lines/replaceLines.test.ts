@@ -77,6 +77,9 @@ test.each([
   ['boxes to tick', '• 甲\n• 乙', '☑ 甲\n☐ 乙', ['-• 甲', '-• 乙', '+• ☑ 甲', '+• ☐ 乙']],
   ['numbers for bullets', '• 甲\n• 乙', '1. 甲\n2. 乙', ['-• 甲', '-• 乙', '+1. 甲', '+2. 乙']],
   ['a chapter with the signs of Markdown', '测试', '测试\n\n## 风险\n\n无', ['+# 风险', '+无']],
+  ['chapters with one "#" more', '# 计划', '## 风险\n\n无\n\n## 计划', ['+# 风险', '+无']],
+  ['a subsection, the first of its kind', '测试', '测试\n\n## 一\n# 二', ['+## 一', '+# 二']],
+  ['a chapter that becomes a subsection', '# 计划', '## 计划', ['-# 计划', '+## 计划']],
   ['whole lines that go', '1. 登录页\n2. 支付', '1. 支付', ['-1. 登录页', '-2. 支付', '+1. 支付']],
 ])('a document gets %s', async (_, before, after, change) => {
   expect(await findChange(report, 'docx', before, after)).toEqual(change);
@@ -257,6 +260,15 @@ test.each<[string, Change]>([
         paragraph(run('二')),
         paragraph(run('• 三')),
       ],
+    },
+  ],
+  [
+    'notes with a star of their own get no other',
+    {
+      body: [paragraph(run('* 含税'))],
+      before: '含税',
+      after: '含税\n*不退\n*不换',
+      result: ['* 含税', '*不退', '*不换'].map((text) => paragraph(run(text))),
     },
   ],
   [
@@ -489,7 +501,6 @@ test.each<[string, Change]>([
 });
 
 test.each([
-  ['# 计划', '# 计划\n### 一', 'No heading here begins with ###; there are #.'],
   ['测试', '测试\n| a | b |', 'A new table cannot be made here.'],
   ['测试', '测试\n新[批注1]', '[批注1] stands for a note'],
   ['张三 | 32 |\n| 合计', '张三 | 32 |\n新\n| 合计', 'Between two rows only a row'],
@@ -550,6 +561,11 @@ test('an item has the number that it had when it was read, though others have go
   ]);
   const changed = await file.zip.generateAsync({ type: 'uint8array' });
   expect(await officeLines(changed, 'docx')).toContain('1. 支付和退款');
+});
+
+test('the first chapter below a title is a heading', async () => {
+  const file = await makeDocument('# 周报\n\n测试', new Map());
+  expect(await findChange(file, 'docx', '测试', '测试\n\n## 计划')).toEqual(['+# 计划']);
 });
 
 test('an item is moved in by hand where its list has no deeper level', async () => {

@@ -12,7 +12,6 @@ import { findPlaces, matches, type Place } from './findPlaces.ts';
 import { listLines, readShownParts, type ShownLine, type ShownPart } from './shownLines.ts';
 import { withShownItems } from './typedLevels.ts';
 import { readBold, withoutBlankLines, withoutMarks } from './typedLines.ts';
-import { WordLists } from './wordLists.ts';
 
 export interface Replacement {
   readonly before: string;
@@ -61,15 +60,13 @@ const readTexts = ({ document, path, isSlide }: ShownPart, edits = new Map<strin
 export class LineEditor {
   readonly #file: OfficePackage;
   readonly #parts: readonly ShownPart[];
-  readonly #lists: WordLists | undefined;
   readonly #changed = new Set<ShownPart>();
   /** As far as they have been read since lines were changed. */
   readonly #texts = new Map<ShownPart, readonly EditField[]>();
 
-  private constructor(file: OfficePackage, parts: readonly ShownPart[], lists?: WordLists) {
+  private constructor(file: OfficePackage, parts: readonly ShownPart[]) {
     this.#file = file;
     this.#parts = parts;
-    this.#lists = lists;
   }
 
   /** `only` is the path of the one part that may change. */
@@ -80,10 +77,8 @@ export class LineEditor {
   ): Promise<LineEditor> {
     const parts = await readShownParts(file, kind);
     const own = parts.filter(({ path }) => !only || path === only);
-    const body = kind === 'docx' ? own[0]?.path : undefined;
-    if (!body) return new LineEditor(file, own);
-    await refuseGuarded(withOwnBudget(file), body);
-    return new LineEditor(file, own, await WordLists.read(file, body));
+    if (kind === 'docx' && own[0]) await refuseGuarded(withOwnBudget(file), own[0].path);
+    return new LineEditor(file, own);
   }
 
   /** Typed text with `BOLD` in it. */
@@ -126,7 +121,7 @@ export class LineEditor {
     for (const { part, lines, first, last, wanted, isMoved } of found.toReversed()) {
       const old = lines.slice(first, last + 1);
       const boxes = new Set(old.flatMap(({ element }) => boxesOf(element)));
-      changeLines(old, wanted, { part, lines, lists: this.#lists, isMoved });
+      changeLines(old, wanted, { part, lines, isMoved });
       boxes.forEach(copyToOtherForm);
       this.#changed.add(part);
       this.#texts.delete(part);

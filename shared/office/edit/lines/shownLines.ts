@@ -11,11 +11,12 @@ import {
 import { cellsOf, columnsOf } from '../../preview/blockReader.ts';
 import { readSlideLooks } from '../../slideLists.ts';
 import { spellStruck } from '../../struckText.ts';
-import type { ParagraphLook } from '../../word/paragraphLooks.ts';
+import { listHeadingStyles, type ParagraphLook } from '../../word/paragraphLooks.ts';
 import { isShown, readWord } from '../../word/wordReading.ts';
 import { markedText, relationshipId, xmlElements, xmlParagraphs, xmlText } from '../../xmlParts.ts';
 import { readRequiredPart } from '../editablePackage.ts';
 import { type LineForm, readForm } from './lineForm.ts';
+import { WordLists } from './wordLists.ts';
 
 export interface ShownLine {
   /** A paragraph or a row. */
@@ -41,6 +42,9 @@ export interface ShownPart {
   readonly isSlide: boolean;
   /** It stands on each page, and is not read line by line. */
   readonly isEdge: boolean;
+  readonly lists?: WordLists | undefined;
+  /** The styles of headings, by their "#". */
+  readonly headingStyles?: ReadonlyMap<number, string>;
   /** Of a paragraph that was there when the part was read, or that was added since. */
   readonly looks: Map<Element, ParagraphLook>;
   textOf(paragraph: Element): string;
@@ -140,12 +144,16 @@ const PAGE_EDGE = /\/(?:header|footer)\d*\.xml$/;
 async function readBody(file: OfficePackage): Promise<ShownPart[]> {
   const word = await readWord(withOwnBudget(file));
   if (!word) return [];
-  const { document, path } = word;
+  const { document, path, styles, numbering } = word;
   const looks = new Map(xmlParagraphs(document).map((one) => [one, word.lookOf(one)]));
   const textOf = (one: Element) => word.textOf(one);
-  const body = { document, path, isSlide: false, isEdge: false, looks, textOf };
-  const targets = await readPartRelationships(file, path);
-  const edges = Array.from(new Set(targets.values())).filter((target) => PAGE_EDGE.test(target));
+  const targets = new Set((await readPartRelationships(file, path)).values());
+  const numbers = Array.from(targets).find((target) => /\/numbering\d*\.xml$/.test(target));
+  const lists = numbers && numbering ? new WordLists(file, numbers, numbering, styles) : undefined;
+  const headingStyles = new Map(styles ? listHeadingStyles(styles) : []);
+  const own = { lists, headingStyles, looks, textOf };
+  const body = { document, path, isSlide: false, isEdge: false, ...own };
+  const edges = Array.from(targets).filter((target) => PAGE_EDGE.test(target));
   const load = async (edge: string) => ({
     ...body,
     path: edge,

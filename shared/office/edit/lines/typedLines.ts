@@ -102,9 +102,7 @@ function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Ty
   if (isMoved || isOld) return true;
   // A list ends with its section.
   const last = forms.findLast(
-    (one) =>
-      isAlike(one) ||
-      (one.heading > 0 && (!form.heading || one.heading < form.heading)),
+    (one) => isAlike(one) || (one.heading > 0 && (!form.heading || one.heading < form.heading)),
   );
   const next = placesOf(last && isAlike(last) ? last.label : '').map((place) => place + 1);
   // "1. Mai" alone is no list.
@@ -136,17 +134,22 @@ function readLine(line: string, round: Typed): LineForm {
 }
 
 /**
- * Markdown has one "#" for the title and two for chapters. Here chapters have one, or are bold lines
- * in a document that has none.
+ * Markdown has one "#" for the title and two for chapters. Here chapters may have one, or be bold
+ * lines in a document without headings.
  */
-function withShownChapters(forms: readonly LineForm[], { lines, part, isHeading }: Round) {
-  const levels = lines.map(({ form, isTitle }) => (isTitle ? 0 : form.heading)).filter(Boolean);
-  const typed = forms.map(({ heading }) => heading);
-  if (isHeading || part.isSlide || !typed.some(Boolean)) return forms;
-  const by = typed.includes(2) && !typed.includes(1) && !levels.includes(2) ? 1 : 0;
+function withShownChapters(forms: readonly LineForm[], { lines, old, part }: Round) {
+  const typed = forms.map(({ heading }) => heading).filter(Boolean);
+  if (part.isSlide || typed.length === 0) return forms;
+  const headings = lines.filter(({ form }) => form.heading > 0);
+  const levels = headings.flatMap(({ form, isTitle }) => (isTitle ? [] : form.heading));
+  const styles = headings.length > 0 ? part.headingStyles!.keys() : [];
+  const known = new Set([...levels, ...styles]);
+  // One more "#" before an old heading moves it down.
+  const isNew = typed.length > old.filter(({ form }) => form.heading > 0).length;
+  const by = isNew && typed.includes(2) && !typed.includes(1) && !levels.includes(2) ? 1 : 0;
   return forms.map((form) => {
-    if (!form.heading) return form;
-    if (levels.length > 0) return { ...form, heading: Math.max(1, form.heading - by) };
+    const heading = form.heading && Math.max(1, form.heading - by);
+    if (!heading || known.has(heading)) return { ...form, heading };
     return { ...form, heading: 0, text: BOLD + withoutBold(form.text) + BOLD };
   });
 }

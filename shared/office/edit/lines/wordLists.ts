@@ -1,12 +1,6 @@
 /** Which list of a Word file a new item belongs to. */
 import type { Document, Element } from '@xmldom/xmldom';
-import {
-  type OfficePackage,
-  readExtraWordPart,
-  readPartRelationships,
-  readXmlPart,
-  withOwnBudget,
-} from '../../officePackage.ts';
+import type { OfficePackage } from '../../officePackage.ts';
 import { childElements, xmlAttributeByLocalName, xmlElements } from '../../xmlParts.ts';
 import { createLike, writeXmlPart } from '../xmlWriting.ts';
 import type { Spot } from './findSpot.ts';
@@ -38,12 +32,8 @@ export class WordLists {
   readonly #numbering: Document;
   readonly #styles: ReadonlyMap<string, Element>;
 
-  private constructor(
-    file: OfficePackage,
-    path: string,
-    numbering: Document,
-    styles: Document | null,
-  ) {
+  /** `path` is that of `numbering`. */
+  constructor(file: OfficePackage, path: string, numbering: Document, styles: Document | null) {
     this.#file = file;
     this.#path = path;
     this.#numbering = numbering;
@@ -53,15 +43,6 @@ export class WordLists {
         style,
       ]),
     );
-  }
-
-  /** Nothing for a file without lists. */
-  static async read(file: OfficePackage, body: string): Promise<WordLists | undefined> {
-    const targets = await readPartRelationships(withOwnBudget(file), body);
-    const path = Array.from(targets.values()).find((one) => /\/numbering\d*\.xml$/.test(one));
-    const numbering = path && (await readXmlPart(withOwnBudget(file), path));
-    if (!numbering) return undefined;
-    return new WordLists(file, path, numbering, await readExtraWordPart(file, targets, 'styles'));
   }
 
   /** By its own settings, or by those of its style. */
