@@ -2,7 +2,6 @@
 import type { Element, Node } from '@xmldom/xmldom';
 import { type OfficePackage, withOwnBudget } from '../../officePackage.ts';
 import { childElements, textOfParagraphs, xmlElements } from '../../xmlParts.ts';
-import type { EditField } from '../editPage.ts';
 import { refuseGuarded } from '../officeDocument.ts';
 import { readParagraphs } from '../paragraphs.ts';
 import { writeXmlPart } from '../xmlWriting.ts';
@@ -53,16 +52,19 @@ function copyToOtherForm(box: Element): void {
 }
 
 /** The texts of a part that can change, by their ids. The edits are made in its document. */
-const readTexts = ({ document, path, isSlide }: ShownPart, edits = new Map<string, string>()) =>
-  readParagraphs({ document, path, name: '', isPresentation: isSlide, lookOf: () => ({}) }, edits)
-    .fields;
+function readTexts({ document, path, isSlide }: ShownPart, edits = new Map<string, string>()) {
+  const part = { document, path, name: '', isPresentation: isSlide, lookOf: () => ({}) };
+  return new Map(readParagraphs(part, edits).fields.map(({ id, value }) => [id, value]));
+}
 
 export class LineEditor {
   readonly #file: OfficePackage;
   readonly #parts: readonly ShownPart[];
   readonly #changed = new Set<ShownPart>();
   /** As far as they have been read since lines were changed. */
-  readonly #texts = new Map<ShownPart, readonly EditField[]>();
+  readonly #texts = new Map<ShownPart, Map<string, string>>();
+  /** Those that are new and don't stand in their documents yet. */
+  readonly #edits = new Map<ShownPart, Map<string, string>>();
 
   private constructor(file: OfficePackage, parts: readonly ShownPart[]) {
     this.#file = file;
@@ -81,6 +83,14 @@ export class LineEditor {
     return new LineEditor(file, own);
   }
 
+  #settleTexts(): void {
+    for (const [part, edits] of this.#edits) {
+      readTexts(part, edits);
+      settleBold(part.document);
+    }
+    this.#edits.clear();
+  }
+
   /** Typed text with `BOLD` in it. */
   #read(typed: string): string {
     const shown = () => this.#parts.map(({ document }) => textOfParagraphs(document)).join('\n');
@@ -88,6 +98,7 @@ export class LineEditor {
   }
 
   #find(replacement: Replacement): Found[] {
+    this.#settleTexts();
     // The name of a slide only says which one is meant.
     const [name = '', number] = /^\[Slide (\d+)\]\n/.exec(replacement.before) ?? [];
     const all = this.#parts.filter(({ isEdge }) => !isEdge);
@@ -134,7 +145,7 @@ export class LineEditor {
     const all = this.#parts.flatMap((part) => {
       const texts = this.#texts.get(part) ?? readTexts(part);
       this.#texts.set(part, texts);
-      return texts.flatMap(({ id, value }) =>
+      return Array.from(texts).flatMap(([id, value]) =>
         value.includes(before) ? { part, id, pieces: value.split(before) } : [],
       );
     });
@@ -152,18 +163,18 @@ export class LineEditor {
   /** Changes pieces of texts, where all that is formatted stays so. */
   replaceTexts(replacement: Replacement): void {
     const after = withoutMarks(this.#read(replacement.after));
-    for (const [part, found] of Map.groupBy(this.#findTexts(replacement), ({ part }) => part)) {
-      const edits = new Map(found.map(({ id, pieces }) => [id, pieces.join(after)]));
-      const texts = readTexts(part, edits).map((text) => {
-        return { ...text, value: withoutBold(edits.get(text.id) ?? text.value) };
-      });
-      this.#texts.set(part, texts);
-      if (after.includes(BOLD)) settleBold(part.document);
+    for (const { part, id, pieces } of this.#findTexts(replacement)) {
+      const text = pieces.join(after);
+      this.#texts.get(part)!.set(id, withoutBold(text));
+      this.#edits.set(part, (this.#edits.get(part) ?? new Map<string, string>()).set(id, text));
       this.#changed.add(part);
     }
+    // A later change of the same text would not know of it.
+    if (after.includes(BOLD)) this.#settleTexts();
   }
 
   write(): void {
+    this.#settleTexts();
     for (const { path, document } of this.#changed) writeXmlPart(this.#file.zip, path, document);
     this.#changed.clear();
   }
