@@ -13,8 +13,6 @@ export interface LineForm {
   readonly text: string;
   /** Of a row of a table. */
   readonly cells?: readonly string[];
-  /** It was typed with a blank line above it, and none below. */
-  readonly isApart?: boolean;
 }
 
 export const BULLET = '•';

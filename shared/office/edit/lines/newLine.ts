@@ -41,21 +41,6 @@ function addRow(texts: readonly string[], { above, below }: Between, room: Room)
   return readRow(room.part, row);
 }
 
-/** Between two points only a point can be meant, unless it gives up its bullet. */
-function asItem(
-  wanted: LineForm,
-  above: ShownLine | undefined,
-  next: ShownLine | undefined,
-): LineForm {
-  const isBetween =
-    !wanted.heading &&
-    !wanted.label &&
-    above?.form.kind === BULLET &&
-    next?.form.kind === BULLET &&
-    wanted.text !== above.form.text;
-  return isBetween ? { ...above.form, text: wanted.text } : wanted;
-}
-
 const FIRST = /^\W?(?:1|一|a|i|①)\W?$/i;
 
 function joinList(
@@ -106,16 +91,13 @@ function placeOnSlide(
     setSign(settings, isBullet);
 }
 
-function addParagraph(typed: LineForm, between: Between, room: Room): ShownLine {
+function addParagraph(wanted: LineForm, between: Between, room: Room): ShownLine {
   const { part, lines } = room;
-  const { above, below } = between;
-  const at = above ? lines.indexOf(above) : lines.indexOf(below!) - 1;
-  const wanted = asItem(typed, above, lines[at + 1]);
+  const { above } = between;
   const spot = findSpot(wanted, between, part);
   const model = findModel(lines, between, wanted, holderOf(spot.place));
-  const text = textBeside(wanted, model, part.isSlide).replace(/^[☑☒]/, (tick) =>
-    [typed.label, typed.text].some((own) => own.startsWith(tick)) ? tick : '☐',
-  );
+  const isTicked = /^[☑☒]/.test(wanted.label + wanted.text);
+  const text = textBeside(wanted, model, part.isSlide).replace(/^[☑☒]/, isTicked ? '$&' : '☐');
   if (part.isSlide && !markedText(spot.place).trim()) {
     fillParagraph(spot.place, text);
     return readLine(part, spot.place);

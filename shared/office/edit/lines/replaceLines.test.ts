@@ -36,7 +36,6 @@ test.each([
   ['an item', '2. 支付', '2. 支付\n3. 退款\n', ['+3. 退款']],
   ['an item, without its number', '支付', '支付\n退款', ['+3. 退款']],
   ['an item with the signs of Markdown', '- 甲', '- 甲\n\n    - **子**', ['+  – 子']],
-  ['an item without its bullet', '• 甲\r\n• 乙', '• 甲\r\n新\r\n• 乙', ['+• 新']],
   ['a list that begins anew', '测试', '测试\n1. 一\n2. 二', ['+1. 一', '+2. 二']],
   ['a list of its own below another', '2. 支付', '2. 支付\n1. 一\n2. 二', ['+1. 一', '+2. 二']],
   ['a chapter below a table', '# 计划', '# 风险\n# 计划', ['+# 风险']],
@@ -275,9 +274,9 @@ test.each<[string, Change]>([
     'each box is ticked by itself',
     {
       body: [paragraph(run('☒ 一')), paragraph(run('☒ 二'))],
-      before: '☒ 一\n☒ 二',
-      after: '☒ 一\n新\n☐ 二\n☒ 三',
-      result: ['☒ 一', '☐ 新', '☐ 二', '☒ 三'].map((text) => paragraph(run(text))),
+      before: '☒ 二',
+      after: '☒ 二\n- 新\n☐ 三\n☒ 四',
+      result: ['☒ 一', '☒ 二', '☐ 新', '☐ 三', '☒ 四'].map((text) => paragraph(run(text))),
     },
   ],
   [

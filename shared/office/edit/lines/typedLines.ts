@@ -28,7 +28,7 @@ export function readBold(typed: string, shown: string): string {
 
 /** The line under the heading of a table. */
 const RULE = /^\s*\|(?:\s*:?-{2,}:?\s*\|)+\s*$/;
-const isNothing = (line: string | undefined) => !line?.trim() || RULE.test(line);
+const isNothing = (line: string) => !line.trim() || RULE.test(line);
 
 /** Markdown parts paragraphs by blank lines. */
 export const withoutBlankLines = (lines: readonly string[]) =>
@@ -160,10 +160,9 @@ export function readTyped(typed: readonly string[], round: Round): readonly Line
   const forms = lines.slice(0, start).map(({ form }) => form);
   for (const [index, line] of typed.entries()) {
     if (isNothing(line)) continue;
-    const isApart = index > 0 && isNothing(typed[index - 1]) && !isNothing(typed[index + 1]);
     const next = typed.slice(index + 1).find((one) => !isNothing(one));
     const beside = [forms.at(-1), next === undefined ? lines[start]?.form : readForm(next)];
-    forms.push({ ...readLine(line, { ...round, forms, beside }), isApart });
+    forms.push(readLine(line, { ...round, forms, beside }));
   }
   return withShownChapters(forms.slice(start), round);
 }
