@@ -1,7 +1,7 @@
 /** Where the lines that are to change stand, and what reads there afterwards. */
 import { BULLET, foldWidth, type LineForm, readForm } from './lineForm.ts';
 import { MARK, type ShownLine } from './shownLines.ts';
-import { alignDepths, shiftHeadings, withShownTabs } from './typedLevels.ts';
+import { alignDepths, shiftHeading, withShownTabs } from './typedLevels.ts';
 
 export interface Place {
   /** The numbers of the first and the last line. */
@@ -106,10 +106,10 @@ function spellLike(
   const heading = forms.findIndex((form) => form.heading > 0);
   const item = forms.findIndex((form, at) => !form.heading && shown[at]!.form.label);
   const by = heading < 0 ? 0 : shown[heading]!.form.heading - forms[heading]!.heading;
-  const [depth, wantedDepth] = [forms[item]?.depth ?? 0, shown[item]?.form.depth ?? 0];
-  const spell = (lines: readonly string[]) =>
-    shiftHeadings(alignDepths(lines, depth, wantedDepth), by);
-  const [old, typed] = [spell(before), spell(after)];
+  const align = alignDepths([...before, ...after], before[item], shown[item]?.form.depth);
+  const [old, typed] = [before, after].map((lines) =>
+    lines.map((line) => shiftHeading(align(line), by)),
+  ) as [string[], string[]];
   const wanted =
     old.length === typed.length
       ? typed.map((text, at) => withShownTabs(shown[at]!.text, old[at]!, text))

@@ -9,7 +9,7 @@ import { changeLines } from './changeLines.ts';
 import { BOLD, settleBold, withoutBold } from './boldText.ts';
 import { findPlaces, matches, type Place } from './findPlaces.ts';
 import { listLines, readShownParts, type ShownLine, type ShownPart } from './shownLines.ts';
-import { withShownItems } from './typedLevels.ts';
+import { withShownBoxes } from './typedLevels.ts';
 import { readBold, withoutBlankLines, withoutMarks } from './typedLines.ts';
 
 export interface Replacement {
@@ -104,7 +104,7 @@ export class LineEditor {
     const all = this.#parts.filter(({ isEdge }) => !isEdge);
     const parts = number && all.length > 1 ? all.slice(+number - 1, +number) : all;
     const before = replacement.before.slice(name.length);
-    const after = withShownItems(before, this.#read(replacement.after.replace(name, '')));
+    const after = withShownBoxes(this.#read(replacement.after.replace(name, '')));
     const hasRows = /\||<br>/.test(before) || /^\s*\|.*\|\s*$/m.test(after);
     const short = withoutBlankLines(before.split('\n')).join('\n');
     const open = parts.map((part) => ({ part, lines: listLines(part, hasRows) }));

@@ -1,26 +1,14 @@
 /** Gives typed lines the "#", the indents and the tabs with which the document is shown. */
 import { readForm } from './lineForm.ts';
 
-const ITEM = /^[ \t]+(?=[•*-]|\d+[.)])/;
 const SHOWN_INDENT = 2;
 
-const asBox = (_: string, indent: string, mark: string) => `${indent}${mark === ' ' ? '☐' : '☒'} `;
-
-/**
- * Deeper items may stand behind three or four blanks, or a tab, for each level, and boxes to tick be
- * written as "- [ ]".
- */
-export function withShownItems(before: string, typed: string): string {
-  const after = typed.replace(/^(\s*)[-*] \[([ x])\] /gim, asBox);
-  const widthOf = (line: string) => (ITEM.exec(line)?.[0] ?? '').replaceAll('\t', '    ').length;
-  const lines = after.split('\n');
-  const step = Math.min(...lines.map(widthOf).filter(Boolean));
-  if (step <= SHOWN_INDENT || step > 4 || before.split('\n').some((line) => widthOf(line) > 0))
-    return after;
-  return lines
-    .map((line) => line.replace(ITEM, ' '.repeat(Math.round(widthOf(line) / step) * SHOWN_INDENT)))
-    .join('\n');
-}
+/** Boxes to tick may be written as "- [ ]". */
+export const withShownBoxes = (typed: string) =>
+  typed.replace(
+    /^(\s*)[-*] \[([ x])\] /gim,
+    (_, indent: string, mark: string) => `${indent}${mark === ' ' ? '☐' : '☒'} `,
+  );
 
 /** Where blanks were typed for tabs, the changed line gets its tabs back. */
 export function withShownTabs(shown: string, before: string, after: string): string {
@@ -37,17 +25,23 @@ export function withShownTabs(shown: string, before: string, after: string): str
   return wanted.map((word, index) => (index > 0 ? gapAt(index - 1) : '') + word).join('');
 }
 
-/** Items may be typed without the indent that is shown, or with a wider one. */
-export const alignDepths = (lines: readonly string[], typed: number, shown: number) =>
-  lines.map((line) => {
-    const { label, depth } = readForm(line);
-    const isShown = typed < shown && depth >= shown;
-    if (!label || isShown || typed === shown) return line;
-    return ' '.repeat(Math.max(0, depth + shown - typed) * SHOWN_INDENT) + line.trimStart();
-  });
+/**
+ * Items may be typed without the indent that is shown, or with three or four blanks or a tab for each
+ * level. One that was typed as `typed` is shown at `depth`.
+ */
+export function alignDepths(all: readonly string[], typed = '', depth = 0) {
+  const widthOf = (line: string) => line.replaceAll('\t', '    ').search(/\S/);
+  const items = new Set(all.filter((line) => readForm(line).label));
+  const widths = [...new Set(Array.from(items, widthOf))].sort((one, other) => one - other);
+  const own = Math.max(0, widths.indexOf(widthOf(typed)));
+  return (line: string) => {
+    const isShown = own < depth && widthOf(line) >= depth * SHOWN_INDENT;
+    if (!items.has(line) || isShown) return line;
+    const level = widths.indexOf(widthOf(line)) + depth - own;
+    return ' '.repeat(Math.max(0, level) * SHOWN_INDENT) + line.trimStart();
+  };
+}
 
-/** Gives headings more or less "#". */
-export const shiftHeadings = (lines: readonly string[], by: number) =>
-  lines.map((line) =>
-    line.replace(/^#+(?= )/, ({ length }) => '#'.repeat(Math.max(1, length + by))),
-  );
+/** Gives a heading more or less "#". */
+export const shiftHeading = (line: string, by: number) =>
+  line.replace(/^#+(?= )/, ({ length }) => '#'.repeat(Math.max(1, length + by)));
