@@ -19,7 +19,9 @@ interface Near {
 }
 
 /** Neither a title nor a line of an address. */
-export const isSentence = ({ text }: LineForm) => text.length > 30 || /[.。!！?？:：]$/.test(text);
+export const isSentence = ({ text }: LineForm) => text.length > 30 || /[.。!！?？]$/.test(text);
+/** It may also say what follows. */
+const isRunning = (form: LineForm) => isSentence(form) || /[:：]$/.test(form.text);
 
 const hasLead = ({ text }: LineForm) => /^[^:：]{1,12}[:：]/.test(text);
 const tabsOf = ({ text }: LineForm) => text.split('\t').length;
@@ -46,7 +48,9 @@ function findText(
   const looks = texts.map(({ line }) => lookOf(line));
   const lookAbove = lookOf(above);
   const isStrong = wanted.text.indexOf(BOLD, 1) === wanted.text.length - 1;
-  const isShort = !wanted.kind && !isSentence(wanted);
+  // Alone below a sentence, a short line is text as well.
+  const isAlone = !next && !!above && isRunning(above.form);
+  const isShort = !wanted.kind && !isRunning(wanted) && !isAlone;
   const values = texts.map(({ line, distance, ...beside }, at) => {
     const signs: [weight: number, sign: boolean][] = [
       // The first line is mostly the title.
@@ -55,8 +59,8 @@ function findText(
       [8, isShort && lookOf(beside.above) === lookAbove],
       [8, isSentence(line.form) !== isShort],
       [8, tabsOf(line.form) === tabsOf(wanted)],
-      [4, isBold(line.element) === isStrong],
-      [4, hasLead(line.form) === hasLead(wanted)],
+      [isStrong ? 16 : 4, isBold(line.element) === isStrong],
+      [4, isShort && hasLead(line.form) === hasLead(wanted)],
       [4, isShort && distance === 0],
       // Most text is set like this, and notes are not.
       [2, !isShort && looks.indexOf(looks[at]!) !== looks.lastIndexOf(looks[at]!)],
