@@ -96,16 +96,18 @@ function addParagraph(wanted: LineForm, between: Between, room: Room): ShownLine
   const { above } = between;
   const spot = findSpot(wanted, between, part);
   const model = findModel(lines, between, wanted, holderOf(spot.place));
-  const isTicked = /^[☑☒]/.test(wanted.label + wanted.text);
-  const text = textBeside(wanted, model, part.isSlide).replace(/^[☑☒]/, isTicked ? '$&' : '☐');
+  // What is new is not done, unless it was typed so.
+  const box = /^[☑☒]/.test(wanted.label + wanted.text) ? '$&' : '☐';
+  const text = textBeside(wanted, model, part.isSlide).replace(/^[☑☒]/, box);
   if (part.isSlide && !markedText(spot.place).trim()) {
     fillParagraph(spot.place, text);
     return readLine(part, spot.place);
   }
   const paragraph = paragraphLike(model?.element ?? createLike(spot.place, 'p'), text);
-  if (wanted.heading && !model) {
+  const headingStyle = model ? undefined : part.headingStyles?.get(wanted.heading);
+  if (headingStyle) {
     const style = createLike(paragraph, 'pStyle');
-    setAttribute(style, 'val', part.headingStyles!.get(wanted.heading)!);
+    setAttribute(style, 'val', headingStyle);
     putSetting(settingsOf(paragraph, 'pPr'), style);
   }
   if (!wanted.heading) dropSetting(settingIn(paragraph, 'pPr'), 'pageBreakBefore');

@@ -78,6 +78,7 @@ test.each([
   ['a chapter with the signs of Markdown', '测试', '测试\n\n## 风险\n\n无', ['+# 风险', '+无']],
   ['chapters with one "#" more', '# 计划', '## 风险\n\n无\n\n## 计划', ['+# 风险', '+无']],
   ['a subsection, the first of its kind', '测试', '测试\n\n## 一\n# 二', ['+## 一', '+# 二']],
+  ['a chapter with another name', '计划', '## 下周', ['-# 计划', '+# 下周']],
   ['a chapter that becomes a subsection', '# 计划', '## 计划', ['-# 计划', '+## 计划']],
   ['whole lines that go', '1. 登录页\n2. 支付', '1. 支付', ['-1. 登录页', '-2. 支付', '+1. 支付']],
 ])('a document gets %s', async (_, before, after, change) => {
@@ -258,6 +259,19 @@ test.each<[string, Change]>([
         paragraph(run('☐ 一'), SMALL),
         paragraph(run('二')),
         paragraph(run('• 三')),
+      ],
+    },
+  ],
+  [
+    'a heading is a bold line with its number where there are no headings',
+    {
+      body: [paragraph(run('1. 甲')), paragraph(run('2. 乙'))],
+      before: '2. 乙',
+      after: '2. 乙\n\n## 3. 丙',
+      result: [
+        paragraph(run('1. 甲')),
+        paragraph(run('2. 乙')),
+        paragraph(run('3. 丙', '<w:b/><w:bCs/>')),
       ],
     },
   ],

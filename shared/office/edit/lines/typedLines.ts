@@ -139,18 +139,20 @@ function readLine(line: string, round: Typed): LineForm {
  */
 function withShownChapters(forms: readonly LineForm[], { lines, old, part }: Round) {
   const typed = forms.map(({ heading }) => heading).filter(Boolean);
-  if (part.isSlide || typed.length === 0) return forms;
+  if (typed.length === 0) return forms;
+  if (part.isSlide) return forms.map((form) => ({ ...form, heading: Math.min(1, form.heading) }));
   const headings = lines.filter(({ form }) => form.heading > 0);
   const levels = headings.flatMap(({ form, isTitle }) => (isTitle ? [] : form.heading));
   const styles = headings.length > 0 ? part.headingStyles!.keys() : [];
   const known = new Set([...levels, ...styles]);
-  // One more "#" before an old heading moves it down.
-  const isNew = typed.length > old.filter(({ form }) => form.heading > 0).length;
+  // Where nothing else is new, the other level is what was asked for.
+  const isNew = forms.length > 1 || old[0]?.form.text !== forms[0]!.text;
   const by = isNew && typed.includes(2) && !typed.includes(1) && !levels.includes(2) ? 1 : 0;
   return forms.map((form) => {
     const heading = form.heading && Math.max(1, form.heading - by);
     if (!heading || known.has(heading)) return { ...form, heading };
-    return { ...form, heading: 0, text: BOLD + withoutBold(form.text) + BOLD };
+    const text = BOLD + withoutBold(form.label + form.text) + BOLD;
+    return { ...form, heading: 0, label: '', kind: '', text };
   });
 }
 
