@@ -17,8 +17,8 @@ export interface LineForm {
 
 export const BULLET = '•';
 const NUMBER = String.raw`(?:\d{1,3}(?:\.\d{1,2})*|[一二三四五六七八九十百]+|[ivx]+|[a-z])`;
-/** A line of stars parts others; it is no item. */
-const PARTING = String.raw`([*•·~–—-])(?:\s*\1)+\s*$`;
+/** Three stars part other lines; they are no item. */
+const PARTING = String.raw`([*•·~–—-])\s\1\s\1\s*$`;
 const LABEL = new RegExp(
   `^(?!${PARTING})(?:${[
     '[•‣⁃∙·\u25A0-\u25FF★☆☐☑☒✓-✘✦❏-❒❖➔➢-➤→⇨]',

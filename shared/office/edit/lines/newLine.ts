@@ -96,9 +96,10 @@ function addParagraph(wanted: LineForm, between: Between, room: Room): ShownLine
   const { above } = between;
   const spot = findSpot(wanted, between, part);
   const model = findModel(lines, between, wanted, holderOf(spot.place));
-  // What is new is not done, unless it was typed so.
-  const box = /^[☑☒]/.test(wanted.label + wanted.text) ? '$&' : '☐';
-  const text = textBeside(wanted, model, part.isSlide).replace(/^[☑☒]/, box);
+  // What is new is not done yet.
+  const label = model?.form.label.replace(/[☑☒]/, '☐') ?? '';
+  const open = model && { ...model, form: { ...model.form, label } };
+  const text = textBeside(wanted, open, part.isSlide);
   if (part.isSlide && !markedText(spot.place).trim()) {
     fillParagraph(spot.place, text);
     return readLine(part, spot.place);
