@@ -25,11 +25,11 @@ const headingOfName = (name: string) => {
   return level === undefined ? undefined : Number(level);
 };
 
-/** Those of chapters and what is below them: the level and the id of each. */
+/** The level and the id of each. One for letters has a longer name, such as "heading 1 char". */
 export const listHeadingStyles = (styles: Document): (readonly [number, string])[] =>
   xmlElements(styles, 'style').flatMap((style) => {
-    const level = headingOfName(valueIn(style, 'name'));
-    return level ? [[level, xmlAttributeByLocalName(style, 'styleId')] as const] : [];
+    const [, level] = /^(?:heading|标题) ?([1-9])$/i.exec(valueIn(style, 'name')) ?? [];
+    return level ? [[Number(level), xmlAttributeByLocalName(style, 'styleId')] as const] : [];
   });
 
 /** Reads the paragraphs of one document, which must come in their order. */

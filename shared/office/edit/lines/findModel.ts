@@ -61,7 +61,6 @@ function findText(
       [8, tabsOf(line.form) === tabsOf(wanted)],
       [isStrong ? 16 : 4, isBold(line.element) === isStrong],
       [4, isShort && hasLead(line.form) === hasLead(wanted)],
-      [4, isShort && distance === 0],
       // Most text is set like this, and notes are not.
       [2, !isShort && looks.indexOf(looks[at]!) !== looks.lastIndexOf(looks[at]!)],
     ];

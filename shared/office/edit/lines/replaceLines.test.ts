@@ -577,8 +577,17 @@ test('an item has the number that it had when it was read, though others have go
 });
 
 test('the first chapter below a title is a heading', async () => {
-  const file = await makeDocument('# 周报\n\n测试', new Map());
-  expect(await findChange(file, 'docx', '测试', '测试\n\n## 计划')).toEqual(['+# 计划']);
+  const styles = ['Title', 'heading 1', 'Heading 1 Char']
+    .map((name, at) => `<w:style w:styleId="s${at}"><w:name w:val="${name}"/></w:style>`)
+    .join('');
+  const change = (text: string) =>
+    text.replace(/(<w:styles[^>]*>).*/s, (_, start) => `${start}${styles}</w:styles>`);
+  const body = paragraph(run('周报'), '<w:pStyle w:val="s0"/>') + paragraph(run('测试'));
+  const file = await wordFile(body, { 'word/styles.xml': change });
+  const changed = await replace(file, 'docx', '测试', '测试\n\n## 计划');
+  expect(plain(await partText(changed, BODY))).toContain(
+    paragraph(run('计划'), '<w:pStyle w:val="s1"/>'),
+  );
 });
 
 test('an item is moved in by hand where its list has no deeper level', async () => {

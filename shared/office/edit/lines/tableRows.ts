@@ -65,10 +65,9 @@ function findModel(rows: readonly Element[], at: number, texts: readonly string[
       const cell = cells.get(column);
       return !text === !(cell && textOf(cell));
     });
-    // The first row is mostly a heading, and one that stays the last a total.
+    // The first row is mostly a heading.
     const faults = [
       !hasSameGaps,
-      at < rows.length && row === rows.at(-1),
       row === rows[0],
       isStriped && shadeOf(row) !== shadeOf(rows[at - 2]!),
     ];
