@@ -76,7 +76,8 @@ export function findApart(
 ): Apart {
   const pageEnd = findPageEnd(lines, wanted);
   // A name under a letter is set off, but not from what follows it.
-  const isClose = [wanted, above?.form].every((form) => form && !form.label && !isSentence(form));
+  const isClose =
+    model === above && [wanted, above?.form].every((one) => one && !one.label && !isSentence(one));
   return {
     gap: pageEnd ?? (model && !isClose ? findGap(model.element) : undefined),
     // What belongs to the chapter above stays on its page.
