@@ -36,30 +36,44 @@ interface Unfilled extends Place {
   readonly text: string;
 }
 
-/** The columns that new rows leave empty, though those above have a formula there that could go on. */
+/** Whether a new row holds what an entry beside it holds. */
+function isLike(cells: SheetCells, row: number, other: number): boolean {
+  const [own, kinds] = [cells.kinds(row), cells.kinds(other)];
+  const shared = [...own].filter(([column]) => kinds.has(column));
+  const typed = [...kinds.keys()].filter((column) => !cells.formula(other, column));
+  return (
+    shared.length >= Math.min(2, typed.length) &&
+    shared.every(([column, kind]) => kind === 'number' || kinds.get(column) === 'text')
+  );
+}
+
+/** The columns that new rows leave empty, though those beside have a formula there that could go on. */
 function findUnfilled(cells: SheetCells, rows: readonly number[]): Unfilled[] {
-  let above = (rows[0] ?? 1) - 1;
-  while (above > 1 && cells.kinds(above).size === 0) above -= 1;
   const entries = rows.filter((row) => !cells.isTotal(row));
+  const [first = 0, last = first] = [entries[0], entries.at(-1)];
+  const beside = [first - 1, last + 1].find((row) => isLike(cells, first, row)) ?? 0;
   const missing = new Set<number>();
-  return Array.from(cells.kinds(above).keys()).flatMap((column) => {
-    let source = above;
+  return Array.from(cells.kinds(beside).keys()).flatMap((column) => {
+    let source = beside;
     // In one entry, a number may have been typed instead.
     const isTyped = () =>
       cells.kinds(source).get(column) === 'number' && !cells.formula(source, column);
     while (isTyped()) source -= 1;
     const formula = cells.formula(source, column);
-    const goesOn = isOfRow(formula, source) || cells.goesOn(source, column);
-    if (!goesOn || cells.takesTurns(source, column)) return [];
+    if (!isOfRow(formula, source) && !cells.goesOn(source, column)) return [];
     // What is missing too will be there, such as the net amount that the tax is worked out from.
     const isFed = (row: number) => {
       const read = ownReferences(movedFormula(formula, row - source, 0));
+      // The first entry has grown from nothing.
+      const isOverText = read.some(
+        ({ first }) => first.row === row - 1 && cells.kinds(first.row).get(first.column) === 'text',
+      );
       const inRow = read.filter(({ first, last }) => first.row === row && last.row === row);
       const filled = [...cells.kinds(row).keys(), ...missing];
-      return (
-        inRow.length === 0 ||
-        filled.some((other) => inRow.some((one) => covers(one, { row, column: other })))
+      const isRead = filled.some((other) =>
+        inRow.some((one) => covers(one, { row, column: other })),
       );
+      return !isOverText && (inRow.length === 0 || isRead);
     };
     const row = entries.find((one) => !cells.kinds(one).has(column) && isFed(one));
     if (row === undefined) return [];

@@ -39,60 +39,38 @@ function findNeighbour(range: Reference, { row, column }: Place): Place | undefi
   return end && isInside ? { row: end.row, column } : undefined;
 }
 
-/** Those that count cells of the sheet `read`, or name some of them. */
-const findReaders = (cells: SheetCells, read: string): Reader[] =>
+/** Those that read cells of the sheet `own`. */
+const findReaders = (cells: SheetCells, own: string): Reader[] =>
   cells.formulas.flatMap(({ row, column, text: formula }) => {
-    const reads = findReferences(formula).filter(({ sheet = cells.name }) => sheet === read);
-    if (reads.length === 0) return [];
     const isFilled = cells.goesOn(row, column) || cells.goesOn(row + 1, column);
+    const isOwn = own === cells.name;
+    const reads = findReferences(formula).filter((read) => {
+      const { sheet = cells.name, first, last, isRange } = read;
+      const isFixed = first.isRowFixed && last.isRowFixed;
+      // In a column that is filled, a fixed cell is a setting, and others on the sheet belong to their rows.
+      const isApart = isFixed ? !isRange : isOwn && !isAcross(read);
+      return sheet === own && !(isFilled && isApart);
+    });
     // `B3-B2` tells in each row what has changed, and `A1+B3-C3` what is left.
-    const isOfEntry = read === cells.name && isOfRow(formula, row) && formula.includes('-');
-    const isSum = isSumOfCells(formula) && !isOfEntry;
-    return { row, column, formula, reads, isFilled, isSum };
+    const isRest = isOwn && isOfRow(formula, row) && formula.includes('-');
+    const isSum = isSumOfCells(formula) && !isRest;
+    return reads.length > 0 ? [{ row, column, formula, reads, isFilled, isSum }] : [];
   });
-
-/** The same for formulas that do the same in other rows. */
-const formOf = (formula: string) => formula.replace(/\d+/g, '');
-
-/** Whether a row is an entry that came under the only total of its list. Of two cells, it may be a tax. */
-function isUnderTotal(cells: SheetCells, row: number): boolean {
-  const [own, entry] = [cells.kinds(row), cells.kinds(row - 2)];
-  const isAlike = own.size === entry.size && [...own.keys()].every((column) => entry.has(column));
-  if (own.size < 3 || !isAlike || !cells.isTotal(row - 1)) return false;
-  const totals = cells.formulas.filter((formula) => formula.row === row - 1);
-  return !cells.formulas.some((other) =>
-    totals.some(
-      ({ column, text }) =>
-        other.row < row - 1 && other.column === column && formOf(other.text) === formOf(text),
-    ),
-  );
-}
 
 /** The new entries of a sheet. */
 class Entries {
   readonly #cells: SheetCells;
-  /** By the row in which their list goes on. */
   readonly #byRow: ReadonlyMap<number, readonly Place[]>;
 
   constructor(cells: SheetCells, added: readonly Place[]) {
     this.#cells = cells;
-    const byRow = Map.groupBy(added, ({ row }) => row);
-    const rows = [...byRow].filter(([row]) => !cells.isTotal(row));
-    this.#byRow = new Map(
-      rows.map(([row, entries]) => [isUnderTotal(cells, row) ? row - 1 : row, entries]),
-    );
+    const entries = added.filter(({ row }) => !cells.isTotal(row));
+    this.#byRow = Map.groupBy(entries, ({ row }) => row);
   }
 
   #reads(reader: Place, place: Place): boolean {
     const formula = this.#cells.formula(reader.row, reader.column);
     return ownReferences(formula).some((read) => covers(read, place));
-  }
-
-  /** Also through another formula, such as the total of a group. */
-  #isCounted(entry: Place, { reads }: Reader): boolean {
-    return reads.some(
-      (read) => covers(read, entry) || (!read.isRange && this.#reads(read.first, entry)),
-    );
   }
 
   /** Whether an entry is what the cells of `range` are, up to that `beside` it. */
@@ -110,11 +88,24 @@ class Entries {
     return !goesOn && kind === (this.#cells.kinds(entry.row).get(entry.column) ?? 'number');
   }
 
+  /** Whether a row has come under the total of the list that ends with `last`. Of two cells, it may be a tax. */
+  #isUnderTotal(row: number, last: number): boolean {
+    const [own, other] = [this.#cells.kinds(row), this.#cells.kinds(last)];
+    return (
+      own.size > 2 &&
+      [...own.keys()].every((column) => other.has(column)) &&
+      [...other.keys()].every((column) => own.has(column) || this.#cells.formula(last, column))
+    );
+  }
+
   /** Those beside a range, with its cell there. Who writes both knows what one is to the other. */
-  #findBeside(range: Read) {
-    return [range.first.row - 1, range.first.row, range.last.row + 1].flatMap((row) =>
+  #findBeside(range: Read, { row: total }: Place, isAlone: boolean) {
+    const { first, last, isRange } = range;
+    const end = last.row + 1;
+    const isUnder = isAlone && isRange && total === end && this.#isUnderTotal(end + 1, last.row);
+    return [first.row - 1, first.row, end, ...(isUnder ? [end + 1] : [])].flatMap((row) =>
       (this.#byRow.get(row) ?? []).flatMap((entry) => {
-        const beside = findNeighbour(range, { row, column: entry.column });
+        const beside = findNeighbour(range, { row: Math.min(row, end), column: entry.column });
         const others = beside && this.#byRow.get(beside.row);
         const isNew = others?.some(({ column }) => column === beside?.column);
         return beside && !isNew ? { entry, beside } : [];
@@ -122,33 +113,27 @@ class Entries {
     );
   }
 
-  /** Those that belong to what a formula reads and are not counted. */
-  leftOutBy(reader: Reader): Place[] {
-    return reader.reads.flatMap((read) => {
-      const { first, last, isRange } = read;
-      // Those that fill a column read what belongs to their rows.
-      const isFixed = first.isRowFixed && last.isRowFixed;
-      if (reader.isFilled && !isFixed && !isAcross(read)) return [];
-      const inColumn = reader.reads.filter((one) => one.first.column === first.column);
-      const isLast = !isRange && !(reader.isSum && inColumn.length > 1);
-      return this.#findBeside(read).flatMap(({ entry, beside }) =>
-        this.#continues(entry, beside, read, isLast) && !this.#isCounted(entry, reader)
-          ? entry
-          : [],
+  /** Whether any belong to what a formula reads, but neither it nor one that does the same counts them. */
+  areLeftOutBy(reader: Reader, alike: readonly Reader[] = [reader]): boolean {
+    const isCounted = (entry: Place) =>
+      alike.some(({ reads }) =>
+        // Also through another formula, such as the total of a group.
+        reads.some(
+          (read) => covers(read, entry) || (!read.isRange && this.#reads(read.first, entry)),
+        ),
       );
-    });
+    const { isFilled, isSum } = reader;
+    return reader.reads.some((read) =>
+      this.#findBeside(read, reader, alike.length === 1).some(({ entry, beside }) => {
+        const inColumn = (isFilled ? alike : [reader])
+          .flatMap(({ reads }) => reads)
+          .filter(({ first }) => first.column === read.first.column);
+        const isLast = !read.isRange && !((isFilled || isSum) && inColumn.length > 1);
+        return this.#continues(entry, beside, read, isLast) && !isCounted(entry);
+      }),
+    );
   }
 }
-
-/** Whether an entry belongs to the next formula of its kind, as to the total of its week. */
-const isOfOther = (entry: Place, { column, formula }: Reader, readers: readonly Reader[]) =>
-  readers.some(
-    (other) =>
-      other.column === column &&
-      other.formula !== formula &&
-      formOf(other.formula) === formOf(formula) &&
-      other.reads.some((read) => covers(read, entry)),
-  );
 
 /** By their places, such as `Sums!B2:B9 =…` for those that fill a column of another sheet than `own`. */
 export function nameFormulas(found: readonly Place[], cells: SheetCells, own: SheetCells) {
@@ -176,14 +161,18 @@ export function findOverlooking(
     const reads = findReferences(formula).filter(({ sheet }) => sheet === own.name);
     const reader = { row: 0, column: 0, formula, reads, isFilled: false, isSum: false };
     // Such as what is printed.
-    return !name.includes('_xlnm') && entries.leftOutBy(reader).length > 0;
+    return !name.includes('_xlnm') && entries.areLeftOutBy(reader);
   });
   const found = sheets.flatMap((cells) => {
-    const readers = findReaders(cells, own.name);
-    const found = readers.filter((reader) =>
-      entries.leftOutBy(reader).some((entry) => !isOfOther(entry, reader, readers)),
+    // Each week may have its total.
+    const alike = Map.groupBy(
+      findReaders(cells, own.name),
+      ({ column, formula }) => column + formula.replace(/\d+/g, ''),
     );
-    return nameFormulas(found, cells, own);
+    const overlooking = [...alike.values()].flatMap((readers) =>
+      readers.filter((reader) => entries.areLeftOutBy(reader, readers)),
+    );
+    return nameFormulas(overlooking, cells, own);
   });
   return [...found, ...named.map(([name, formula]) => `${name} =${formula}`)];
 }

@@ -1,4 +1,4 @@
-/** Sums that name each of their cells, such as `B8+B12`, `SUM(B8,B12)` or `B5-B6-B7`. */
+/** Sums that name each of their cells, such as `B8+B12`, `SUM(B8,B12)` or `1500-B6-B7`. */
 import { findReferences } from '../../formulas/formulaSyntax.ts';
 import type { ListPlace } from './joinedList.ts';
 import type { RowBlock } from './newPlaces.ts';
@@ -7,7 +7,8 @@ import type { RowBlock } from './newPlaces.ts';
 export const GONE = '#REF!';
 
 const CELL = String.raw`(?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]+\$?\d+`;
-const SUM = new RegExp(`^(?:${CELL}(?:[-+]${CELL})+|SUM\\(${CELL}(?:,${CELL})*\\))$`, 'iu');
+const TERM = String.raw`(?:${CELL}|\d+(?:\.\d+)?)`;
+const SUM = new RegExp(`^(?:${TERM}(?:[-+]${TERM})+|SUM\\(${CELL}(?:,${CELL})*\\))$`, 'iu');
 
 export const isSumOfCells = (formula: string): boolean => SUM.test(formula);
 
@@ -38,7 +39,7 @@ export function withNewTerms(
   { first, last }: RowBlock,
   place: ListPlace | undefined,
 ): string {
-  if (!place?.isCounted || !isSumOfCells(formula) || formula.includes('-')) return formula;
+  if (!place?.isCounted || !isSumOfCells(formula) || /-|(?:^|\+)\d/.test(formula)) return formula;
   const [read, terms] = [findReferences(formula), new RegExp(CELL, 'giu')];
   // A name such as Rate2 looks like a cell.
   if (formula.match(terms)?.length !== read.length) return formula;
