@@ -69,13 +69,6 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['Car | 7', 'Rent | 5', 'Food | 6', 'Total | =SUM(B2:B4)'],
   ],
   [
-    'years may head columns, too',
-    ['Item | 2025 | 2026 | Both', 'Rent | 5 | 6 | =B2+C2', 'Food | 7 | 8 | =B3+C3'],
-    1,
-    ['Car | 9 | 10'],
-    ['Car | 9 | 10 | =B2+C2', 'Rent | 5 | 6 | =B3+C3', 'Food | 7 | 8 | =B4+C4'],
-  ],
-  [
     'a count of names may stand in another column',
     ['Name | Town', 'Ann | Kiel', 'Members | =COUNTA(A2:A2)'],
     2,
@@ -173,25 +166,11 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['3 | =A2', '7 | =A3*A$2', '5 | =A4*A$2', '6 | =A5*A$2', '=MAX(A3:A5)'],
   ],
   [
-    'below an empty row begins the next part of a list',
-    ['Tea | 5 | =B1*2', '', 'Pen | 6 | =B3*2', 'Ink | 7 | =B4*2', 'All |  | =SUM(C1:C4)'],
-    2,
-    ['Cup | 8'],
-    ['Cup | 8 | =B3*2', 'Pen | 6 | =B4*2', 'Ink | 7 | =B5*2', 'All |  | =SUM(C1:C5)'],
-  ],
-  [
     'what is left of a budget at the end',
     ['5 | =SUM(A$1:A1) | =90-B1', '6 | =SUM(A$1:A2) | =90-B2', 'Left | =C2'],
     2,
     ['7'],
     ['7 | =SUM(A$1:A3) | =90-B3', 'Left | =C3'],
-  ],
-  [
-    'entries of two rows, of which one has a formula',
-    ['Plan | 5', 'Done | 6 | =B2-B1', 'Plan | 7', 'Done | 8 | =B4-B3'],
-    4,
-    ['Plan | 9', 'Done | 4'],
-    ['Done | 8 | =B4-B3', 'Plan | 9', 'Done | 4 | =B6-B5'],
   ],
   [
     'a new group joins the grand total beside the one above',
@@ -348,10 +327,57 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
     ['| 4 | 0 | 2 |', 'Without formula: C4 (C3 =A1+A3-B3)'],
   ],
   [
-    'costs are taken off one by one',
-    ['In | 90', 'Rent | 5', 'Food | 6', 'Left | =B1-B2-B3'],
-    { below: 3, rows: [['Car', 7]] },
-    ['| 4 | Car | 7 |', 'Not counted in: B5 =B1-B2-B3'],
+    'years head the columns',
+    ['Item | 2025 | 2026 | Both', 'Rent | 5 | 6 | =B2+C2', 'Food | 7 | 8 | =B3+C3'],
+    { below: 1, rows: [['Car', 9, 10]] },
+    ['| 2 | Car | 9 | 10 |', 'Without formula: D2 (D3 =B3+C3)'],
+  ],
+  [
+    'the next part of a list begins below an empty row',
+    ['Tea | 5 | =B1*2', '', 'Pen | 6 | =B3*2', 'Ink | 7 | =B4*2', 'All |  | =SUM(C1:C4)'],
+    { below: 2, rows: [['Cup', 8]] },
+    ['| 3 | Cup | 8 |', 'Without formula: C3 (C4 =B4*2)'],
+  ],
+  [
+    'entries have two rows, of which one has a formula',
+    ['Plan | 5', 'Done | 6 | =B2-B1', 'Plan | 7', 'Done | 8 | =B4-B3'],
+    {
+      below: 4,
+      rows: [
+        ['Plan', 9],
+        ['Done', 4],
+      ],
+    },
+    ['| 5 | Plan | 9 |', '| 6 | Done | 4 |', 'Without formula: C6 (C4 =B4-B3)'],
+  ],
+  [
+    'costs are taken off a fixed amount one by one',
+    ['Rent | 5', 'Food | 6', 'Left | =90-B1-B2'],
+    { below: 2, rows: [['Car', 7]] },
+    ['| 3 | Car | 7 |', 'Not counted in: B4 =90-B1-B2'],
+  ],
+  [
+    'an entry came under the totals of its list',
+    [
+      'Fees',
+      'Name | May | June | Both',
+      'Ann | 5 | 6 | =B3+C3',
+      'Bob | 7 | 8 | =B4+C4',
+      'All | =SUM(B3:B4) | =SUM(C3:C4) | =SUM(D3:D4)',
+    ],
+    { below: 5, rows: [['Cid', 7, 8]] },
+    ['| 6 | Cid | 7 | 8 |', 'Not counted in: B5 =SUM(B3:B4), C5 =SUM(C3:C4)'],
+  ],
+  [
+    'figures of another kind stand below a list',
+    ['Tea | 5 | =B1*2', 'Pen | 6 | =B2*2', '', 'Staff | 7'],
+    {
+      cells: [
+        { cell: 'A3', value: 'Office' },
+        { cell: 'B3', value: 'Count' },
+      ],
+    },
+    ['| 3 | Office | Count |'],
   ],
   [
     'each row counts its own texts',
@@ -378,6 +404,30 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
   ],
 ])('the answer tells what is to be told where %s', async (_, before, wanted, remarks) => {
   expect((await change(await sheetOf(before), wanted)).remarks).toEqual(remarks);
+});
+
+test('the answer tells that another sheet repeats a list without the new entry', async () => {
+  const cellsIn = (column: string, texts: readonly string[]) =>
+    texts
+      .map((text, at) => `<row r="${at + 3}">${cellXml(text, column + (at + 3))}</row>`)
+      .join('');
+  const before = await officeFile('xlsx', {
+    'xl/worksheets/sheet1.xml': (text) =>
+      text.replace(
+        /(?<=<sheetData>).*<\/mergeCells>/s,
+        `${cellsIn('A', ['5', '6', '7'])}</sheetData>`,
+      ),
+    'xl/worksheets/sheet2.xml': (text) =>
+      text.replace(
+        /(?<=<sheetData>).*<\/sheetData>/s,
+        `${cellsIn(
+          'D',
+          [3, 4, 5].map((row) => `=${SHEET}!A${row}`),
+        )}</sheetData>`,
+      ),
+  });
+  const { remarks } = await change(before, { below: 5, rows: [[8]] });
+  expect(remarks).toEqual(['| 6 | 8 |', `Not counted in: 清单!D5 =${SHEET}!A5`]);
 });
 
 test('a hidden sheet that cannot be read keeps no entry from being added', async () => {

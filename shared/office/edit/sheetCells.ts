@@ -3,7 +3,6 @@ import { parseCellRef } from '../cells/cellRefs.ts';
 import { findReferences, movedFormula, type Reference } from '../formulas/formulaSyntax.ts';
 import { sharedFormulaReader } from '../formulas/storedSheet.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
-import { styleOf } from './cellStyles.ts';
 import { isTotal, rowCells } from './totalRows.ts';
 
 export const rowNumber = (row: Element): number => Number(row.getAttribute('r'));
@@ -105,13 +104,6 @@ export class SheetCells {
     return own !== '' && above !== '' && movedFormula(above, 1, 0) === own;
   }
 
-  /** Whether only every second cell of a column has its formula, since each entry fills two rows. */
-  takesTurns(row: number, column: number): boolean {
-    const [own, before] = [this.formula(row, column), this.formula(row - 2, column)];
-    const isAlone = !this.kinds(row - 1).has(column);
-    return own !== '' && before !== '' && isAlone && movedFormula(before, 2, 0) === own;
-  }
-
   /** Which columns of a row hold a text, and which a number, a date or a formula. */
   kinds(row: number): ReadonlyMap<number, 'text' | 'number'> {
     const filled = Array.from(this.in(row)).filter(([, cell]) => childElements(cell).length > 0);
@@ -126,14 +118,5 @@ export class SheetCells {
   /** Whether a row sums up those above it, or says so. */
   isTotal(row: number): boolean {
     return isTotal(rowCells(this, row), this.name);
-  }
-
-  /** Whether the cells that both rows have are formatted alike. */
-  looksLike(one: number, other: number): boolean {
-    const others = this.in(other);
-    return Array.from(this.in(one)).every(([column, cell]) => {
-      const same = others.get(column);
-      return !same || styleOf(cell) === styleOf(same);
-    });
   }
 }

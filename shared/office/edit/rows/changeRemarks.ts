@@ -42,7 +42,7 @@ function isLike(cells: SheetCells, row: number, other: number): boolean {
   const shared = [...own].filter(([column]) => kinds.has(column));
   const typed = [...kinds.keys()].filter((column) => !cells.formula(other, column));
   return (
-    shared.length >= Math.min(2, typed.length) &&
+    shared.length >= Math.min(2, typed.length || 1) &&
     shared.every(([column, kind]) => kind === 'number' || kinds.get(column) === 'text')
   );
 }
@@ -51,10 +51,13 @@ function isLike(cells: SheetCells, row: number, other: number): boolean {
 function findUnfilled(cells: SheetCells, rows: readonly number[]): Unfilled[] {
   const entries = rows.filter((row) => !cells.isTotal(row));
   const [first = 0, last = first] = [entries[0], entries.at(-1)];
-  const beside = [first - 1, last + 1].find((row) => isLike(cells, first, row)) ?? 0;
+  const beside = [first - 1, last + 1].filter((row) => isLike(cells, first, row));
+  const places = beside.flatMap((row) =>
+    Array.from(cells.kinds(row).keys(), (column) => ({ row, column })),
+  );
   const missing = new Set<number>();
-  return Array.from(cells.kinds(beside).keys()).flatMap((column) => {
-    let source = beside;
+  return places.flatMap(({ row: start, column }) => {
+    let source = start;
     // In one entry, a number may have been typed instead.
     const isTyped = () =>
       cells.kinds(source).get(column) === 'number' && !cells.formula(source, column);
@@ -75,8 +78,11 @@ function findUnfilled(cells: SheetCells, rows: readonly number[]): Unfilled[] {
       );
       return !isOverText && (inRow.length === 0 || isRead);
     };
-    const row = entries.find((one) => !cells.kinds(one).has(column) && isFed(one));
-    if (row === undefined) return [];
+    const hasOne = (row: number) => cells.kinds(row).has(column);
+    // Each entry may fill two rows.
+    const step = source < first && !hasOne(source - 1) && hasOne(source - 2) ? 2 : 1;
+    const row = entries.find((one) => !hasOne(one) && isFed(one) && (one - source) % step === 0);
+    if (row === undefined || missing.has(column)) return [];
     missing.add(column);
     const letters = columnLetters(column);
     return { row, column, text: `${letters}${row} (${letters}${source} =${formula})` };

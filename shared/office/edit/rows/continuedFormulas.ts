@@ -25,21 +25,16 @@ export function textInColumn(
   return (cell && childElements(cell, 'v')[0]?.textContent) ?? '';
 }
 
-/** As in the row that it takes after. A subtotal is filled across from one that is given. */
+/** As in the row that it takes after. */
 function textInRow(
   cells: SheetCells,
-  { modelOf, subtotals }: ListPlace,
+  { modelOf }: ListPlace,
   change: RowChange,
   row: number,
   column: number,
 ): string {
   const model = modelOf(row);
   const formula = cells.formula(model, column);
-  const subtotal = subtotals.find((one) => one.row === row);
-  const right = column - (subtotal?.column ?? column);
-  if (subtotal && movedFormula(cells.formula(model, subtotal.column), 0, right) === formula) {
-    return movedFormula(subtotal.text, 0, right);
-  }
   if (cells.goesOn(model, column) || cells.goesOn(model + 1, column)) {
     const moved = afterChange(formula, change, { sheet: change.sheet, row: model });
     return `=${movedFormula(moved, row - change.after(model), 0)}`;
@@ -48,8 +43,7 @@ function textInRow(
   const isPlain = findReferences(formula).every(
     ({ sheet, isRange, first }) => isRange || first.isRowFixed || (!sheet && first.row === model),
   );
-  const goesOn = isPlain || cells.takesTurns(model, column);
-  return goesOn && isOfRow(formula, model) ? `=${asInRow(formula, model, row, change)}` : '';
+  return isPlain && isOfRow(formula, model) ? `=${asInRow(formula, model, row, change)}` : '';
 }
 
 /** By cell. The first entry so far may be among them, since it now has one before it. */

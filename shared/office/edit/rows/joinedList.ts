@@ -45,14 +45,6 @@ function findColumns(cells: SheetCells, row: number, given: readonly NewCell[]):
   return own;
 }
 
-/** Every second row may have another colour, or other formulas. */
-const isStriped = (cells: SheetCells, last: number) =>
-  [last, last - 1].some((row) =>
-    Array.from(cells.in(row).keys()).some((column) => cells.takesTurns(row, column)),
-  ) ||
-  (!cells.looksLike(last, last - 1) &&
-    [last, last - 1].every((row) => cells.in(row - 2).size > 0 && cells.looksLike(row, row - 2)));
-
 /** For a new group with its subtotal, the rows of the one above that look like its own. */
 function findGroupAbove(cells: SheetCells, below: number, subtotals: ListPlace['subtotals']) {
   const summed = subtotals
@@ -79,22 +71,12 @@ function isNextEntry(cells: SheetCells, row: number): boolean {
   return isLike(row - 1) && (holdsNumber || (own.size > 1 && isLike(row - 2)));
 }
 
-/** Whether a row sums up those below it, or names the columns that formulas fill there. */
-const isOverFormulas = (cells: SheetCells, row: number) =>
-  Array.from(cells.kinds(row)).some(([column, kind]) =>
-    kind === 'text'
-      ? !cells.formula(row - 1, column) && cells.goesOn(row + 2, column)
-      : findSummed(cells.formula(row, column), column)?.first === row + 1 &&
-        !cells.goesOn(row + 1, column),
-  );
-
 /** Whether a row is the heading of the list below, or the total of another. */
 function isHeading(cells: SheetCells, row: number): boolean {
   const [own, next] = [cells.kinds(row), cells.kinds(row + 1)];
   const before = cells.kinds(row - 1).size;
   const holdsNumber = [...own.values()].includes('number');
   if (own.size === 0) return false;
-  if (isOverFormulas(cells, row)) return true;
   // A list that has only its heading yet.
   if (next.size === 0) return !holdsNumber && before <= 1 && before < own.size;
   if (cells.isTotal(row + 1)) return false;
@@ -119,16 +101,9 @@ function isAboveRead(cells: SheetCells, row: number): boolean {
   return !isRead && ranges.some(({ first }) => first.row === row + 1);
 }
 
-/** Whether an empty row parts an entry from what stands above it. */
-const isGap = (cells: SheetCells, row: number) =>
-  cells.kinds(row).size === 0 &&
-  cells.kinds(row + 1).size > 0 &&
-  !cells.isTotal(row + 1) &&
-  !isHeading(cells, row + 1);
-
 /** Whether the first entry of a list is to come right below a row. */
 const beginsBelow = (cells: SheetCells, row: number): boolean =>
-  row === 0 || [isHeading, isGap, isAboveRead].some((test) => test(cells, row));
+  row === 0 || isHeading(cells, row) || isAboveRead(cells, row);
 
 export function findListPlace(cells: SheetCells, { below, count, given }: NewRows): ListPlace {
   const subtotals = given.flatMap((cell) => {
@@ -155,13 +130,12 @@ export function findListPlace(cells: SheetCells, { below, count, given }: NewRow
     isCounted &&
     (isPlan || rows.size === count) &&
     (inGroup !== undefined || !cells.isTotal(model));
-  const stripe = Number(!isBelow && isStriped(cells, below));
   return {
     cells,
     side: isBelow ? 'below' : 'above',
     isCounted,
     subtotals,
-    modelOf: inGroup ?? ((row) => model - ((row - below) % 2) * stripe),
+    modelOf: inGroup ?? (() => model),
     columns: isPlan ? new Set(filled) : findColumns(cells, model, given),
     goesOn,
   };

@@ -23,17 +23,12 @@ export function findMisled(
   if (gone.length === 0) return [];
   const now = all.flatMap(readNow);
   const moved = gone.filter(({ formula }) => isRead(formula, now));
-  // The sum of totals that have moved is that of something else, too.
-  const isMoved = ({ first, last }: Reference) =>
-    moved.filter((place) => covers({ first, last }, place)).length ===
-    (last.row - first.row + 1) * (last.column - first.column + 1);
   const changed = new Set(all.map(({ row, column }) => `${column} ${row}`));
   const left = own.formulas.filter(({ row, column }) => !changed.has(`${column} ${row}`));
-  const sums = left.filter((place) => moved.length > 0 && readNow(place).some(isMoved));
 
   return sheets.flatMap((cells) => {
     // In its own list, a formula may well read what is typed there now.
-    const misread = cells === own ? moved : [...gone, ...sums];
+    const misread = cells === own ? moved : gone;
     const misled = (cells === own ? left : cells.formulas).filter(({ row, text }) => {
       const reads = findReferences(text).filter(
         ({ isRange, sheet = cells.name }) => !isRange && sheet === own.name,

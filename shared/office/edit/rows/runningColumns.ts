@@ -36,17 +36,6 @@ const readsBeside = (formula: string, row: number, column: number) =>
       first.column <= column && column <= last.column && Math.abs(first.row - row) === 1,
   );
 
-/** Whether it only takes over what stands in another list, as `Members!A5` does: that belongs to its entry. */
-function isTakenOver(home: string, formula: string, row: number, length: number): boolean {
-  const distances = findReferences(formula)
-    .filter(({ isRange, first }) => !isRange && !first.isRowFixed)
-    .map(({ sheet = home, first }) => (sheet === home ? Math.abs(first.row - row) : Infinity));
-  return (
-    distances.some((distance) => distance > length) &&
-    !distances.some((distance) => 0 < distance && distance <= length)
-  );
-}
-
 /** How many of the cells before `row` belong to their places, and not to an entry like a balance does. */
 function countFirstCells(cells: SheetCells, row: number, column: number, steps: number): number {
   const next = cells.formula(row, column);
@@ -85,10 +74,16 @@ function findFilled(
   const goesOn =
     readsBeside(formula, row, column) && (isOfRow(formula, row) || COUNTS.test(formula));
   if (!formula || (first === last && !goesOn)) return undefined;
-  if (isTakenOver(cells.name, formula, row, Math.max(1, last - first))) return undefined;
   const steps = ownReferences(formula).flatMap((read) =>
     [read.first, read.last].flatMap((cell) => (cell.isRowFixed ? [] : cell.row - row)),
   );
+  const isFar = (step: number) => Math.abs(step) > Math.max(1, last - first);
+  // What is taken over from another list, as in `Members!A5`, belongs to its entry.
+  const isTakenOver = findReferences(formula).some(
+    (read) =>
+      !read.isRange && !read.first.isRowFixed && (read.sheet || isFar(read.first.row - row)),
+  );
+  if (isTakenOver && steps.every((step) => step === 0 || isFar(step))) return undefined;
   const [up, down] = [Math.min(0, ...steps), Math.max(0, ...steps)];
   const isUpwards = up === 0 && down > 0;
   const more = countFirstCells(cells, isUpwards ? last : first, column, isUpwards ? down : up);
