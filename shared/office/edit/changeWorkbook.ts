@@ -16,7 +16,7 @@ import { type ChangedCells, describeChange } from './rows/changeRemarks.ts';
 import { insertRows, removeRows } from './rows/insertAndRemove.ts';
 import type { RowBlock } from './rows/newPlaces.ts';
 import { SheetCells } from './sheetCells.ts';
-import { findOpenSheets, readWorkbook } from './rows/workbook.ts';
+import { readWorkbook } from './rows/workbook.ts';
 
 type Value = string | number | boolean | null;
 
@@ -40,15 +40,16 @@ interface Answer {
 
 const LONGEST_NAME = 500;
 
-function findSheet<Sheet extends { name: string }>(
-  sheets: readonly Sheet[],
-  name: string | undefined,
-): Sheet {
+/** Hidden and protected ones are not among `sheets`. */
+function findSheet(sheets: readonly EditPage[], name: string | undefined): EditPage {
   const only = sheets.length === 1 ? sheets[0] : undefined;
   const found = name === undefined ? only : sheets.find((sheet) => sheet.name === name);
   if (found) return found;
   const names = sheets.map((sheet) => JSON.stringify(sheet.name)).join(', ');
-  throw new Error(`Set sheet to one of ${names}. Hidden and protected sheets cannot be changed.`);
+  throw new Error(
+    `${names ? `Set sheet to one of ${names}` : 'No sheet can be changed'}. Hidden and protected ` +
+      'sheets can only be changed once the user has shown or unprotected them in Excel.',
+  );
 }
 
 /** As a person would type it into this cell. A spreadsheet would take 1e-7 for a text. */
@@ -139,12 +140,11 @@ async function write(
 
 async function setCells(
   file: OfficePackage,
-  sheetName: string | undefined,
+  sheet: EditPage,
+  path: string,
   texts: ReadonlyMap<string, string>,
 ): Promise<Answer> {
-  const sheet = findSheet(await editSheets(file, new Map(), true), sheetName);
   checkCells(sheet, [...texts.keys()]);
-  const path = sheet.prefix!.slice(0, -1);
   const before = new SheetCells(sheet.name, file.parts!.get(path)!, []);
   const places = Array.from(texts, ([cell, text]) => ({ ...placeOf(cell), text }));
   const added = places.filter(({ row, column, text }) => text && !before.kinds(row).has(column));
@@ -162,15 +162,16 @@ export async function changeWorkbook(
 ): Promise<Answer> {
   // Several steps change its parts before these are written.
   const file = { ...opened, parts: new Map() };
+  const sheet = findSheet(await editSheets(file, new Map(), true), sheetName);
+  const path = sheet.prefix!.slice(0, -1);
   if ('cells' in change) {
     const texts = change.cells.map(({ cell, value }) => [cell, textOf(value, cell)] as const);
-    return setCells(file, sheetName, new Map(texts));
+    return setCells(file, sheet, path, new Map(texts));
   }
   const book = await readWorkbook(file);
-  const { path, name } = findSheet(findOpenSheets(book), sheetName);
   if ('removed' in change) {
     const blocks = readBlocks(change.removed);
-    const done = `removed: ${await nameRows(file, name, blocks)}`;
+    const done = `removed: ${await nameRows(file, sheet.name, blocks)}`;
     const changes = await removeRows(book, path, blocks);
     return write(file, path, new Map(), { added: [], replaced: [] }, changes, done);
   }

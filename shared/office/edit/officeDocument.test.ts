@@ -58,13 +58,6 @@ test.each<[string, OfficeKind, PartChanges, string]>([
     { [SHEET]: swap('A4:C4', 'A1:Z9999') },
     '合并区域过大，请在 Excel 中编辑。',
   ],
-  [
-    'a cell without its place',
-    'xlsx',
-    { [SHEET]: swap('<c r="A1"', '<c') },
-    '暂不支持缺少单元格坐标的表格。',
-  ],
-  ['a row without its number', 'xlsx', { [SHEET]: swap('<row r="1"', '<row') }, '工作表行号缺失。'],
 ])('a file with %s is not edited', async (_, kind, changes, refusal) => {
   await expect(loadOfficeDocument(await officeFile(kind, changes), kind)).rejects.toThrow(refusal);
 });
@@ -110,6 +103,7 @@ test.each<[OfficeKind, PartChanges, string[]]>([
     { 'ppt/_rels/presentation.xml.rels': swap(/"slides/g, '"/ppt/./slides') },
     ['第 1 页', '第 2 页'],
   ],
+  ['xlsx', { [SHEET]: swap(/(?<=<(?:row|c)) r="\w+"/g, '') }, ['门店', '清单']],
 ])('a %s file that only looks unusual is edited', async (kind, changes, names) => {
   const { pages } = await loadOfficeDocument(await officeFile(kind, changes), kind);
   expect(pages.map(({ name }) => name)).toEqual(names);

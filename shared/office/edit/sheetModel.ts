@@ -106,10 +106,18 @@ function writeText(cell: Element, text: string, workbook: WorkbookTables): void 
   writeCell(cell, number === undefined ? 'is' : 'v', number ?? text);
 }
 
+/** Some programs leave out the numbers of rows and cells that follow one another. */
 function listCells(sheetData: Element): Element[] {
+  let number = 0;
   return childElements(sheetData, 'row').flatMap((row) => {
-    if (!Number(row.getAttribute('r'))) throw new Error('工作表行号缺失。');
-    return childElements(row, 'c');
+    number = Number(row.getAttribute('r') ?? number + 1);
+    row.setAttribute('r', String(number));
+    return childElements(row, 'c').map((cell, index, cells) => {
+      const left = cells[index - 1]?.getAttribute('r');
+      const column = left ? parseCellRef(left)[1] + 1 : 1;
+      if (!cell.hasAttribute('r')) cell.setAttribute('r', columnLetters(column) + number);
+      return cell;
+    });
   });
 }
 

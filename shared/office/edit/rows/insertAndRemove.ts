@@ -1,7 +1,6 @@
 /** Puts rows into a sheet, or takes some out, and moves what lies below, wherever the workbook names it. */
-import { columnLetters, LAST_COLUMN, parseCellRef } from '../../cells/cellRefs.ts';
-import { childElements, xmlElements } from '../../xmlParts.ts';
-import { handOnFormula } from '../sharedFormulas.ts';
+import { columnLetters, LAST_COLUMN } from '../../cells/cellRefs.ts';
+import { childElements } from '../../xmlParts.ts';
 import type { OtherChanges } from '../officeDocument.ts';
 import { moveShapes } from './anchors.ts';
 import { moveCellFormulas } from './rewriteFormulas.ts';
@@ -109,9 +108,6 @@ export async function removeRows(
   const sheet = book.parts.get(path)!;
   const change = removal(book.sheets.get(path)!, blocks);
   checkTables(book, path, change);
-  for (const cell of xmlElements(sheet, 'c')) {
-    if (change.isGone(parseCellRef(cell.getAttribute('r') ?? '')[0])) handOnFormula(cell);
-  }
   const sheets = readCells(book, path);
   const cells = sheets.get(path)!;
   checkRemoval(sheet, cells, change);

@@ -13,19 +13,6 @@ import type { RunningColumn } from './runningColumns.ts';
 import type { SheetCells } from '../sheetCells.ts';
 import { GONE, withNewTerms } from './sumsOfCells.ts';
 
-/** Those that were filled from one cell stay so, as far as it still tells them. */
-function formulaWriter() {
-  const firsts = new Map<string | null, [text: string, row: number, column: number]>();
-  return (formula: Element, text: string, row: number, column: number) => {
-    const id = formula.getAttribute('t') === 'shared' ? formula.getAttribute('si') : null;
-    const first = id === null ? undefined : firsts.get(id);
-    if (id !== null && formula.textContent) firsts.set(id, [text, row, column]);
-    else if (first && movedFormula(first[0], row - first[1], column - first[2]) === text) return;
-    else for (const name of ['t', 'si']) if (id !== null) formula.removeAttribute(name);
-    if (formula.textContent !== text) formula.textContent = text;
-  };
-}
-
 /** Moves the cells that a formula fills, and those that a table of trials puts its values into. */
 function moveFilled(formula: Element, cell: string, change: RowChange): void {
   const range = formula.getAttribute('ref');
@@ -59,7 +46,6 @@ export function moveCellFormulas(
   place?: ListPlace,
 ): MovedFormulas {
   const isOwn = cells.name === change.sheet;
-  const write = formulaWriter();
   const stale: Element[] = [];
   const losers: string[] = [];
   let isChanged = false;
@@ -92,7 +78,11 @@ export function moveCellFormulas(
     const isOther = isOwn && own && movedFormula(old, now - row, 0) !== text;
     if (isShorter || isOther || (isOwn && /\bROWS?\(/i.test(old))) stale.push(cell);
     isChanged ||= text !== old;
-    write(formula!, text, now, column);
+    // Of formulas that were filled, only the first says what the others are.
+    if (formula!.getAttribute('t') === 'shared') {
+      for (const name of ['t', 'si', 'ref']) formula!.removeAttribute(name);
+    }
+    if (formula!.textContent !== text) formula!.textContent = text;
   }
   return { isChanged, stale, losers };
 }

@@ -10,7 +10,6 @@ import {
 } from '../../officePackage.ts';
 import { relationshipId, xmlElements, xmlText } from '../../xmlParts.ts';
 import { readRequiredPart } from '../editablePackage.ts';
-import { isProtected } from '../lockedCells.ts';
 import { SheetCells } from '../sheetCells.ts';
 
 /** No cell is named in these. */
@@ -63,17 +62,6 @@ export async function readWorkbook(file: OfficePackage): Promise<Workbook> {
     dates: styles ? findDateStyles(styles) : new Set(),
   };
 }
-
-/** Those that people see and may change. */
-export const findOpenSheets = ({ main, parts, sheets }: Workbook) =>
-  xmlElements(parts.get(main)!, 'sheet').flatMap((entry) => {
-    const name = entry.getAttribute('name') ?? '';
-    const path = Array.from(sheets.keys()).find((one) => sheets.get(one) === name) ?? '';
-    const sheet = parts.get(path);
-    const isVisible = (entry.getAttribute('state') || 'visible') === 'visible';
-    const isOpen = isVisible && sheet && !isProtected(sheet);
-    return isOpen && xmlElements(sheet, 'sheetData').length > 0 ? [{ name, path }] : [];
-  });
 
 /** The cells of the sheet at `path`, and of those that may read it. */
 export function readCells({ parts, sheets, strings }: Workbook, path: string) {
