@@ -80,15 +80,12 @@ function isHeading(cells: SheetCells, row: number): boolean {
   // A list that has only its heading yet.
   if (next.size === 0) return !holdsNumber && before <= 1 && before < own.size;
   if (cells.isTotal(row + 1)) return false;
-  const overNumbers = [...own.keys()].filter((column) => next.get(column) === 'number');
-  const numbers = overNumbers.filter((column) => own.get(column) === 'number').length;
   // The heading of a column may be called total, too.
-  if (cells.isTotal(row) && holdsNumber) return numbers > 0;
-  // Below the last entry may stand anything.
-  if (isNextEntry(cells, row)) return false;
-  // The name of a group stands alone above its first entry.
-  if (!holdsNumber && [...next.values()].includes('number')) return true;
-  return overNumbers.length > 2 * numbers;
+  if (cells.isTotal(row) && holdsNumber) {
+    return [...own].some(([column, kind]) => kind === 'number' && next.get(column) === 'number');
+  }
+  // Below the last entry may stand anything, and the name of a group stands alone above its first.
+  return !isNextEntry(cells, row) && !holdsNumber && [...next.values()].includes('number');
 }
 
 /** Whether totals and the like read a list that begins right below a row, such as one with weights. */

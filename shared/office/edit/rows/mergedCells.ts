@@ -26,40 +26,26 @@ export function withoutGroupNames(sheet: Document, cells: SheetCells, rows: NewR
   return { ...rows, given };
 }
 
-/** Merges the same columns in other rows. */
-function mergeLike(merge: Element, first: number, last: number): void {
-  const rows = [first, last];
-  const copy = merge.cloneNode(false) as Element;
-  copy.setAttribute(
-    'ref',
-    merge.getAttribute('ref')!.replace(/\d+/g, () => `${rows.shift()}`),
-  );
-  merge.parentNode!.appendChild(copy);
-}
-
 /** New rows are merged as those that they take after, and belong to what stands for several rows. */
 export function mergeNewRows(sheet: Document, { below, count, given }: NewRows, place: ListPlace) {
-  const added = Array.from({ length: count }, (_, index) => below + 1 + index);
   for (const merge of xmlElements(sheet, 'mergeCell')) {
     const range = merge.getAttribute('ref') ?? '';
     const [[top, left], [bottom, right]] = parseCellRange(range);
-    const named = given.filter(({ column }) => column === left).map(({ row }) => row);
     if (bottom === below && top < bottom) {
-      const [last = 0, ...ends] = [...named, below + count + 1].map((row) => row - 1);
-      merge.setAttribute('ref', range.replace(/\d+$/, String(last)));
-      for (const [index, first] of named.entries()) {
-        if (first < ends[index]!) mergeLike(merge, first, ends[index]!);
-      }
+      const next = given.find(({ column }) => column === left)?.row ?? below + count + 1;
+      merge.setAttribute('ref', range.replace(/\d+$/, String(next - 1)));
     }
     if (top !== bottom) continue;
-    for (const row of added) {
+    for (let row = below + 1; row <= below + count; row++) {
       const model = place.modelOf(row);
       if (top !== (model > below ? model + count : model)) continue;
       const covered = given.find(
         (cell) => cell.row === row && left < cell.column && cell.column <= right,
       );
       if (covered) throw coveredError(covered);
-      mergeLike(merge, row, row);
+      const copy = merge.cloneNode(false) as Element;
+      copy.setAttribute('ref', range.replace(/\d+/g, String(row)));
+      merge.parentNode!.appendChild(copy);
     }
   }
   for (const list of xmlElements(sheet, 'mergeCells')) {

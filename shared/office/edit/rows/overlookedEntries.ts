@@ -1,14 +1,7 @@
 /** Which formulas count what stands beside new entries, but not these. */
 import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
-import {
-  covers,
-  findSummed,
-  isOfRow,
-  ownReferences,
-  type Place,
-  type SheetCells,
-} from '../sheetCells.ts';
+import { covers, isOfRow, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 import { isSumOfCells } from './sumsOfCells.ts';
 
 type Read = ReturnType<typeof findReferences>[number];
@@ -74,16 +67,11 @@ class Entries {
   }
 
   /** Whether an entry is what the cells of `range` are, up to that `beside` it. */
-  #continues(entry: Place, beside: Place, range: Read, isLast: boolean): boolean {
+  #continues(entry: Place, beside: Place, isLast: boolean): boolean {
     const goesOn = this.#reads(entry, beside);
     // Who shows the last balance means whichever is the last.
     if (isLast) return goesOn && this.#cells.goesOn(entry.row, entry.column);
-    // What comes above a total belongs to it.
-    const isTotal = findSummed(this.#cells.formula(beside.row, beside.column), beside.column);
-    if (entry.row < beside.row && isTotal) return false;
-    // An amount may stand below a gap, where income and costs have columns of their own.
-    const gap = isAcross(range) ? undefined : 'number';
-    const kind = this.#cells.kinds(beside.row).get(beside.column) ?? gap;
+    const kind = this.#cells.kinds(beside.row).get(beside.column);
     // A formula that is still missing will give a number.
     return !goesOn && kind === (this.#cells.kinds(entry.row).get(entry.column) ?? 'number');
   }
@@ -129,7 +117,7 @@ class Entries {
           .flatMap(({ reads }) => reads)
           .filter(({ first }) => first.column === read.first.column);
         const isLast = !read.isRange && !((isFilled || isSum) && inColumn.length > 1);
-        return this.#continues(entry, beside, read, isLast) && !isCounted(entry);
+        return this.#continues(entry, beside, isLast) && !isCounted(entry);
       }),
     );
   }
