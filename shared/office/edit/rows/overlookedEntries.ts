@@ -76,10 +76,11 @@ class Entries {
     return !goesOn && kind === (this.#cells.kinds(entry.row).get(entry.column) ?? 'number');
   }
 
-  /** Whether a row has come under the total of the list that ends with `last`. Of two cells, it may be a tax. */
+  /** Whether a new row has come under the total of the list that ends with `last`. Of two cells, it may be a tax. */
   #isUnderTotal(row: number, last: number): boolean {
     const [own, other] = [this.#cells.kinds(row), this.#cells.kinds(last)];
     return (
+      this.#byRow.has(row) &&
       own.size > 2 &&
       [...own.keys()].every((column) => other.has(column)) &&
       [...other.keys()].every((column) => own.has(column) || this.#cells.formula(last, column))
@@ -90,15 +91,16 @@ class Entries {
   #findBeside(range: Read, { row: total }: Place, isAlone: boolean) {
     const { first, last, isRange } = range;
     const end = last.row + 1;
-    const isUnder = isAlone && isRange && total === end && this.#isUnderTotal(end + 1, last.row);
-    return [first.row - 1, first.row, end, ...(isUnder ? [end + 1] : [])].flatMap((row) =>
+    const found = [first.row - 1, first.row, end].flatMap((row) =>
       (this.#byRow.get(row) ?? []).flatMap((entry) => {
-        const beside = findNeighbour(range, { row: Math.min(row, end), column: entry.column });
+        const beside = findNeighbour(range, entry);
         const others = beside && this.#byRow.get(beside.row);
         const isNew = others?.some(({ column }) => column === beside?.column);
         return beside && !isNew ? { entry, beside } : [];
       }),
     );
+    const isUnder = isAlone && isRange && total === end && this.#isUnderTotal(end + 1, last.row);
+    return isUnder ? [...found, { entry: { ...last, row: end + 1 }, beside: last }] : found;
   }
 
   /** Whether any belong to what a formula reads, but neither it nor one that does the same counts them. */
