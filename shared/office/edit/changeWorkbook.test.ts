@@ -366,7 +366,7 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
       'All | =SUM(B3:B4) | =SUM(C3:C4) | =SUM(D3:D4)',
     ],
     { below: 5, rows: [['Cid', 7, 8]] },
-    ['| 6 | Cid | 7 | 8 |', 'Not counted in: B5 =SUM(B3:B4), C5 =SUM(C3:C4)'],
+    ['| 6 | Cid | 7 | 8 |', 'Not counted in: B5 =SUM(B3:B4), C5 =SUM(C3:C4), D5 =SUM(D3:D4)'],
   ],
   [
     'figures of another kind stand below a list',
@@ -519,7 +519,7 @@ test('a formula that works on whole ranges is still one in a new row, and goes w
   expect(await read(bytes)).toContain(array(1) + array(2).replace('<v>2', '<v>3'));
 });
 
-test('a new row belongs to the merged group that it names, and what a merged cell covers is told', async () => {
+test('a new row belongs to the merged group above unless it names one, and what is covered is told', async () => {
   const before = await officeFile('xlsx', {
     'xl/worksheets/sheet1.xml': (text) =>
       text.replace(
@@ -531,7 +531,7 @@ test('a new row belongs to the merged group that it names, and what a merged cel
   const { bytes } = await change(before, {
     below: 2,
     rows: [
-      ['Club', 'Cid'],
+      [null, 'Cid'],
       ['Team', 'Dan'],
     ],
   });

@@ -6,7 +6,7 @@ import { moveShapes } from './anchors.ts';
 import { moveCellFormulas } from './rewriteFormulas.ts';
 import { fillArrays, fillCells } from './continuedFormulas.ts';
 import { findHeirs } from './lastEntries.ts';
-import { keepMerged, mergeNewRows, withoutGroupNames } from './mergedCells.ts';
+import { checkCovered, keepMerged, mergeNewRows } from './mergedCells.ts';
 import { movePlaces } from './movedPlaces.ts';
 import { findListPlace, type ListPlace, type NewRows } from './joinedList.ts';
 import { checkGap, checkRemoval, checkTables, checkTotals } from './refusals.ts';
@@ -74,12 +74,11 @@ async function applyChange(
 export async function insertRows(
   book: Workbook,
   path: string,
-  wanted: NewRows,
+  rows: NewRows,
 ): Promise<{ changes: OtherChanges; texts: ReadonlyMap<string, string> }> {
   const sheet = book.parts.get(path)!;
   const sheets = readCells(book, path);
   const cells = sheets.get(path)!;
-  const rows = withoutGroupNames(sheet, cells, wanted);
   const place = findListPlace(cells, rows);
   const grows = place.isCounted ? place.side : undefined;
   const { columns } = place;
@@ -87,6 +86,7 @@ export async function insertRows(
   checkTables(book, path, change);
   checkTotals(cells, rows);
   checkGap(cells, rows);
+  checkCovered(sheet, rows);
   const given = new Set(rows.given.map(({ column }) => column));
   const running = findRunningColumns(cells, change, place.goesOn ? columns : []).filter(
     (one) => !given.has(one.column) || !isCalendar(book, cells, one),

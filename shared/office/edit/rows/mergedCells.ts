@@ -9,21 +9,13 @@ import type { SheetCells } from '../sheetCells.ts';
 const coveredError = ({ row, column }: NewCell) =>
   new Error(`Leave out ${columnLetters(column)}${row}: a merged cell covers it.`);
 
-/** A group is named once: who names it again in a new row means that the row belongs to it. */
-export function withoutGroupNames(sheet: Document, cells: SheetCells, rows: NewRows): NewRows {
-  const groups = xmlElements(sheet, 'mergeCell')
-    .map((merge) => parseCellRange(merge.getAttribute('ref') ?? ''))
-    .filter(([[top], [bottom]]) => top < bottom && top <= rows.below && rows.below <= bottom);
-  const given = rows.given.filter((cell) => {
-    const { column, text } = cell;
-    const group = groups.find(([[, left], [, right]]) => left <= column && column <= right);
-    if (!group) return true;
-    const [[top, left], [bottom]] = group;
-    if (text === cells.text(top, left)) return false;
-    if (rows.below === bottom) return true;
-    throw coveredError(cell);
-  });
-  return { ...rows, given };
+/** What stands for several rows does so for new ones among them. */
+export function checkCovered(sheet: Document, { below, given }: NewRows): void {
+  for (const merge of xmlElements(sheet, 'mergeCell')) {
+    const [[top, left], [bottom, right]] = parseCellRange(merge.getAttribute('ref') ?? '');
+    const covered = given.find(({ column }) => left <= column && column <= right);
+    if (covered && top <= below && below < bottom) throw coveredError(covered);
+  }
 }
 
 /** New rows are merged as those that they take after, and belong to what stands for several rows. */
