@@ -112,12 +112,13 @@ function listCells(sheetData: Element): Element[] {
   return childElements(sheetData, 'row').flatMap((row) => {
     number = Number(row.getAttribute('r') ?? number + 1);
     row.setAttribute('r', String(number));
-    return childElements(row, 'c').map((cell, index, cells) => {
+    const cells = childElements(row, 'c');
+    for (const [index, cell] of cells.entries()) {
+      if (cell.hasAttribute('r')) continue;
       const left = cells[index - 1]?.getAttribute('r');
-      const column = left ? parseCellRef(left)[1] + 1 : 1;
-      if (!cell.hasAttribute('r')) cell.setAttribute('r', columnLetters(column) + number);
-      return cell;
-    });
+      cell.setAttribute('r', columnLetters(left ? parseCellRef(left)[1] + 1 : 1) + number);
+    }
+    return cells;
   });
 }
 
