@@ -12,7 +12,7 @@ import { type OfficePackage, withOwnBudget } from '../officePackage.ts';
 import { NOT_CALCULATED, readSheetRows } from '../officeText.ts';
 import type { EditPage } from './editPage.ts';
 import { editSheets, type OtherChanges } from './officeDocument.ts';
-import { type ChangedCells, describeChange } from './rows/changeRemarks.ts';
+import { describeChange } from './rows/changeRemarks.ts';
 import { insertRows, removeRows } from './rows/insertAndRemove.ts';
 import type { RowBlock } from './rows/newPlaces.ts';
 import { SheetCells } from './sheetCells.ts';
@@ -108,19 +108,27 @@ const placeOf = (cell: string) => {
   return { row, column };
 };
 
-const countOf = ({ size }: ReadonlyMap<string, string>) => `${size} cell${size === 1 ? '' : 's'}`;
-
-/** Writes the texts into their cells. `done` is told first. */
+/** Writes the texts into their cells of a sheet. `done` is told first. */
 async function write(
   file: OfficePackage,
-  path: string,
+  { name, prefix = '' }: EditPage,
   texts: ReadonlyMap<string, string>,
-  { added, replaced }: Omit<ChangedCells, 'all'>,
   changes?: OtherChanges,
-  done = countOf(texts),
+  done = `${texts.size} cell${texts.size === 1 ? '' : 's'}`,
 ): Promise<Answer> {
-  const edits = new Map(Array.from(texts, ([cell, text]) => [`${path}#${cell}`, text]));
-  await editSheets(file, edits, true, changes);
+  const path = prefix.slice(0, -1);
+  const before = new SheetCells(name, file.parts!.get(path)!, []);
+  const places = Array.from(texts, ([cell, text]) => ({ ...placeOf(cell), text }));
+  const added = places.filter(({ row, column, text }) => text && !before.kinds(row).has(column));
+  const replaced = places
+    .map(({ row, column }) => ({ row, column, formula: before.formula(row, column) }))
+    .filter(({ formula }) => formula);
+  await editSheets(
+    file,
+    new Map(Array.from(texts, ([cell, text]) => [prefix + cell, text])),
+    true,
+    changes,
+  );
   // One that cannot be read can still have been changed.
   const shown = await readSheets(file).catch(() => []);
   const unknown = shown
@@ -128,30 +136,13 @@ async function write(
     .filter((cell) => cell.startsWith(`${NOT_CALCULATED} [=`)).length;
   const detail =
     unknown > 0 ? `${done}; formulas not recalculated until Excel opens it: ${unknown}` : done;
-  const holdsFormula = Array.from(texts.values()).some((text) => text.startsWith('='));
+  const holdsFormula = places.some(({ text }) => text.startsWith('='));
   if (added.length + replaced.length === 0 && !holdsFormula) return { detail, remarks: [] };
-  const changed = { all: Array.from(texts.keys(), placeOf), added, replaced };
   // What cannot be read besides keeps no change from being written.
   const remarks = await readWorkbook(file)
-    .then((book) => describeChange(book, path, shown, changed))
+    .then((book) => describeChange(book, path, shown, { all: places, added, replaced }))
     .catch(() => []);
   return { detail, remarks };
-}
-
-async function setCells(
-  file: OfficePackage,
-  sheet: EditPage,
-  path: string,
-  texts: ReadonlyMap<string, string>,
-): Promise<Answer> {
-  checkCells(sheet, [...texts.keys()]);
-  const before = new SheetCells(sheet.name, file.parts!.get(path)!, []);
-  const places = Array.from(texts, ([cell, text]) => ({ ...placeOf(cell), text }));
-  const added = places.filter(({ row, column, text }) => text && !before.kinds(row).has(column));
-  const replaced = places
-    .map(({ row, column }) => ({ row, column, formula: before.formula(row, column) }))
-    .filter(({ formula }) => formula);
-  return write(file, path, texts, { added, replaced });
 }
 
 /** Fails with a text for the agent, and has then changed nothing that is written. */
@@ -163,17 +154,17 @@ export async function changeWorkbook(
   // Several steps change its parts before these are written.
   const file = { ...opened, parts: new Map() };
   const sheet = findSheet(await editSheets(file, new Map(), true), sheetName);
-  const path = sheet.prefix!.slice(0, -1);
   if ('cells' in change) {
-    const texts = change.cells.map(({ cell, value }) => [cell, textOf(value, cell)] as const);
-    return setCells(file, sheet, path, new Map(texts));
+    const texts = new Map(change.cells.map(({ cell, value }) => [cell, textOf(value, cell)]));
+    checkCells(sheet, [...texts.keys()]);
+    return write(file, sheet, texts);
   }
   const book = await readWorkbook(file);
+  const path = sheet.prefix!.slice(0, -1);
   if ('removed' in change) {
     const blocks = readBlocks(change.removed);
     const done = `removed: ${await nameRows(file, sheet.name, blocks)}`;
-    const changes = await removeRows(book, path, blocks);
-    return write(file, path, new Map(), { added: [], replaced: [] }, changes, done);
+    return write(file, sheet, new Map(), await removeRows(book, path, blocks), done);
   }
   const { below, rows } = change;
   const given = rows.flatMap((values, down) =>
@@ -184,6 +175,5 @@ export async function changeWorkbook(
     }),
   );
   const { changes, texts } = await insertRows(book, path, { below, count: rows.length, given });
-  const added = Array.from(texts.keys(), placeOf);
-  return write(file, path, texts, { added, replaced: [] }, changes);
+  return write(file, sheet, texts, changes);
 }
