@@ -303,7 +303,8 @@ test('a slide is copied behind itself, and only the copy gets other texts', asyn
 test('cells are set by the places that reading shows, and the totals follow', async () => {
   const rows =
     '<row r="3"><c r="B3"><v>1</v></c><c r="C3"><f t="shared" si="0" ref="C3:D4">B3*$B$3</f><v>1</v></c></row>' +
-    '<row r="4"><c r="B4"><v>2</v></c><c r="C4"><f t="shared" si="0"/><v>2</v></c></row>';
+    '<row r="4"><c r="B4"><v>2</v></c><c r="C4"><f t="shared" si="0"/><v>2</v></c></row>' +
+    '<row r="9"><c r="A9"><f t="array" ref="A9">MAX(B3:B4)</f></c></row>';
   await put('a.xlsx', await sheetFile(rows));
   const sheet = /^\[Sheet "(.+?)"/.exec(await read('a.xlsx'))![1];
   const set = (values: JsonObject, name = sheet) =>
@@ -312,7 +313,7 @@ test('cells are set by the places that reading shows, and the totals follow', as
       sheet: name,
       cells: Object.entries(values).map(([cell, value]) => ({ cell, value })),
     });
-  expect(await set({ B3: 5, C3: 1 })).toMatch(/^!Leave out C3\./);
+  expect(await set({ B3: 5, A9: 1 })).toMatch(/^!Leave out A9\./);
   expect(await set({ 'B3:B4': 5 })).toMatch(/^!B3:B4 is not one cell/);
   expect(await set({ B3: 5 }, 'other')).toContain(`!Set sheet to one of "${sheet}"`);
 

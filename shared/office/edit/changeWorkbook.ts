@@ -68,9 +68,8 @@ function checkCells({ fields, prefix }: EditPage, cells: readonly string[]): voi
   const refused = cells.filter((cell) => locked.has(prefix + cell));
   if (refused.length === 0) return;
   throw new Error(
-    `Leave out ${refused.join(', ')}. Array formulas, the first of a formula that fills several ` +
-      'rows and columns (leave its other cells too), headers and totals of tables, cells ' +
-      'covered by a merged one, and dates that count from 1904 cannot be changed.',
+    `Leave out ${refused.join(', ')}. Array formulas, headers and totals of tables, cells covered ` +
+      'by a merged one, and dates that count from 1904 cannot be changed.',
   );
 }
 

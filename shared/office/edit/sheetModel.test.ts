@@ -253,10 +253,10 @@ test('a new column looks like the one to its left, but for the number format', a
 });
 
 test.each([
-  ['A2:C2', 'SUM(A1:A$1,$A1)', 'B2:C2', 'SUM(B1:B$1,$A1)'],
-  ['A2:A3', 'SUM(A1:A$1,$A1)*T[[#This Row],[Q4]]', 'A3:A3', 'SUM(A2:A$1,$A2)*T[[#This Row],[Q4]]'],
-  ['A2:A3', 'A1+YTD2026', 'A3:A3', 'A2+YTD2026'],
-])('the first cell of %s hands on its formula %s', async (range, formula, rest, handedOn) => {
+  ['A2:C2', 'SUM(A1:A$1,$A1)', 'SUM(B1:B$1,$A1)'],
+  ['A2:A3', 'SUM(A1:A$1,$A1)*T[[#This Row],[Q4]]', 'SUM(A2:A$1,$A2)*T[[#This Row],[Q4]]'],
+  ['A2:A3', 'A1+YTD2026', 'A2+YTD2026'],
+])('the first cell of %s hands on its formula %s', async (range, formula, handedOn) => {
   const filled = (cell: string) => `<c r="${cell}"><f t="shared" si="0"/><v>4</v></c>`;
   const isRow = range === 'A2:C2';
   const before = await sheetFile(
@@ -268,7 +268,7 @@ test.each([
   const { zip } = await loadOfficeDocument(before, 'xlsx', edits, true);
   const after = await zip.file(SHEET)!.async('string');
   expect(after).toContain('<c r="A2"><v>9</v></c>');
-  expect(after).toContain(`<f t="shared" si="0" ref="${rest}">${handedOn}</f>`);
+  expect(after).toContain(`<f>${handedOn}</f>`);
 });
 
 test.each([

@@ -15,7 +15,7 @@ import {
   writeCell,
 } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
-import { handOnFormula, isReplaceable } from './sharedFormulas.ts';
+import { spellOutFormulas } from './sharedFormulas.ts';
 import { findLockedCells } from './lockedCells.ts';
 import { SheetCells } from './sheetCells.ts';
 import { takeLook } from './newCellLooks.ts';
@@ -48,7 +48,8 @@ function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   const stored = childElements(cell, 'v')[0]?.textContent ?? '';
   const [formula] = childElements(cell, 'f');
   if (formula) {
-    const locked = !(workbook.takesFormulas && isReplaceable(formula));
+    const isPlain = /^(?:|normal|shared)$/.test(formula.getAttribute('t') ?? '');
+    const locked = !(workbook.takesFormulas && isPlain);
     return { value: `=${formula.textContent || stored}`, locked };
   }
   if (type === 'inlineStr') return { value: xmlText(cell), locked: false, isText: true };
@@ -178,7 +179,7 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
       !cell.hasChildNodes() &&
       isAmongCodes(cell, workbook);
     if (isBlank && text) takeLook(cell, text, workbook.styles);
-    handOnFormula(cell);
+    if (childElements(cell, 'f')[0]?.hasAttribute('si')) spellOutFormulas(document);
     writeText(cell, isCode ? `'${text}` : text, workbook);
     if (childElements(cell, 'f').length > 0) written.set(cell, isBlank);
     reach(reference);
