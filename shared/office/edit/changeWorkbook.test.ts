@@ -287,6 +287,13 @@ test.each<[string, string[], rows: string, error: string]>([
 test.each<[string, string[], below: number, rows: string[], error: string]>([
   ['a total of old and new rows', ['5', '=SUM(A1:A1)'], 1, ['6', '=SUM(A1:A2)'], 'A3 sums up old'],
   ['what a total further down would miss', ['5', '', '=SUM(A1:A1)'], 2, ['6'], 'ends in row 1'],
+  [
+    'what a total of sums further down would miss',
+    ['Tea | 5 | =B1*2', '', ' | Net | =SUM(C1:C1)'],
+    2,
+    ['Pen | 6'],
+    'ends in row 1',
+  ],
 ])('%s is not added', async (_, before, below, rows, error) => {
   const given = rows.map(values);
   await expect(change(await sheetOf(before), { below: below, rows: given })).rejects.toThrow(error);
@@ -367,6 +374,12 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
     ],
     { below: 5, rows: [['Cid', 7, 8]] },
     ['| 6 | Cid | 7 | 8 |', 'Not counted in: B5 =SUM(B3:B4), C5 =SUM(C3:C4), D5 =SUM(D3:D4)'],
+  ],
+  [
+    'the sum of two totals stands below a new entry',
+    ['Tea | 5', '', 'Net | =SUM(B1:B1)', 'Tax | 1', 'All | =B3+B4'],
+    { cells: [{ cell: 'B2', value: 6 }] },
+    ['| 2 |  | 6 |', 'Not counted in: B3 =SUM(B1:B1)'],
   ],
   [
     'figures of another kind stand below a list',

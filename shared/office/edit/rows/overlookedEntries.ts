@@ -1,7 +1,14 @@
 /** Which formulas count what stands beside new entries, but not these. */
 import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
-import { covers, isOfRow, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
+import {
+  covers,
+  findSummed,
+  isOfRow,
+  ownReferences,
+  type Place,
+  type SheetCells,
+} from '../sheetCells.ts';
 import { isSumOfCells } from './sumsOfCells.ts';
 
 type Read = ReturnType<typeof findReferences>[number];
@@ -71,6 +78,9 @@ class Entries {
     const goesOn = this.#reads(entry, beside);
     // Who shows the last balance means whichever is the last.
     if (isLast) return goesOn && this.#cells.goesOn(entry.row, entry.column);
+    // What comes above a total belongs to it.
+    const isTotal = findSummed(this.#cells.formula(beside.row, beside.column), beside.column);
+    if (entry.row < beside.row && isTotal) return false;
     const kind = this.#cells.kinds(beside.row).get(beside.column);
     // A formula that is still missing will give a number.
     return !goesOn && kind === (this.#cells.kinds(entry.row).get(entry.column) ?? 'number');

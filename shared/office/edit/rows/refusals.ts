@@ -52,8 +52,12 @@ export function checkTotals(cells: SheetCells, { below, given }: NewRows): void 
 
 /** A total may stand some empty rows below its list: what comes among these would count nowhere. */
 export function checkGap(cells: SheetCells, { below, given }: NewRows): void {
-  for (const column of new Set(given.map((cell) => cell.column))) {
+  const columns = new Set(given.map((cell) => cell.column));
+  for (const column of cells.kinds(below + 1).keys()) {
     const last = findSummed(cells.formula(below + 1, column), column)?.last ?? below;
+    // The total may be that of a column which formulas fill.
+    const isEntry = columns.size > 1 && [...columns].every((one) => cells.kinds(last).has(one));
+    if (!columns.has(column) && !isEntry) continue;
     const gap = Array.from({ length: below - last }, (_, index) => last + 1 + index);
     if (gap.length === 0 || gap.some((row) => cells.kinds(row).size > 0)) continue;
     throw new Error(
