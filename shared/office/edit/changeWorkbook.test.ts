@@ -376,6 +376,17 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
     ['| 6 | Cid | 7 | 8 |', 'Not counted in: B5 =SUM(B3:B4), C5 =SUM(C3:C4), D5 =SUM(D3:D4)'],
   ],
   [
+    'income and costs have columns of their own',
+    ['=SUM(B2:B3) | =SUM(C2:C3)', 'Tea | | 5', 'Job | 90'],
+    {
+      cells: [
+        { cell: 'A4', value: 'Bus' },
+        { cell: 'C4', value: 3 },
+      ],
+    },
+    ['| 4 | Bus |  | 3 |', 'Not counted in: B1 =SUM(C2:C3)'],
+  ],
+  [
     'the sum of two totals stands below a new entry',
     ['Tea | 5', '', 'Net | =SUM(B1:B1)', 'Tax | 1', 'All | =B3+B4'],
     { cells: [{ cell: 'B2', value: 6 }] },
