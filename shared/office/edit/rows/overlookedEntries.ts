@@ -81,9 +81,10 @@ class Entries {
     // What comes above a total belongs to it.
     const isTotal = findSummed(this.#cells.formula(beside.row, beside.column), beside.column);
     if (entry.row < beside.row && isTotal) return false;
-    // An amount may stand beside a gap, and a formula that is still missing will give one.
-    const kindOf = ({ row, column }: Place) => this.#cells.kinds(row).get(column) ?? 'number';
-    return !goesOn && kindOf(beside) === kindOf(entry);
+    const kind = this.#cells.kinds(beside.row).get(beside.column);
+    // A formula that is still missing will give a number. Beside a gap may stand anything.
+    const own = this.#cells.kinds(entry.row).get(entry.column) ?? 'number';
+    return !goesOn && (kind ?? own) === own;
   }
 
   /** Whether a new row has come under the total of the list that ends with `last`. Of two cells, it may be a tax. */
