@@ -8,9 +8,10 @@ import { xmlElements } from '../xmlParts.ts';
 export function spellOutFormulas(sheet: Document): void {
   const read = sharedFormulaReader();
   for (const formula of xmlElements(sheet, 'f')) {
+    if (formula.getAttribute('t') !== 'shared') continue;
     const place = parseCellRef((formula.parentNode as Element).getAttribute('r') ?? '');
     const found = read(formula, formula.textContent ?? '', place);
-    if (!found || formula.getAttribute('t') !== 'shared') continue;
+    if (!found) continue;
     formula.textContent = movedFormula(found.text, found.down, found.right);
     for (const name of ['t', 'si', 'ref']) formula.removeAttribute(name);
   }

@@ -78,10 +78,6 @@ export function moveCellFormulas(
     const isOther = isOwn && own && movedFormula(old, now - row, 0) !== text;
     if (isShorter || isOther || (isOwn && /\bROWS?\(/i.test(old))) stale.push(cell);
     isChanged ||= text !== old;
-    // Of formulas that were filled, only the first says what the others are.
-    if (formula!.getAttribute('t') === 'shared') {
-      for (const name of ['t', 'si', 'ref']) formula!.removeAttribute(name);
-    }
     if (formula!.textContent !== text) formula!.textContent = text;
   }
   return { isChanged, stale, losers };

@@ -10,6 +10,7 @@ import {
 } from '../../officePackage.ts';
 import { relationshipId, xmlElements, xmlText } from '../../xmlParts.ts';
 import { readRequiredPart } from '../editablePackage.ts';
+import { spellOutFormulas } from '../sharedFormulas.ts';
 import { SheetCells } from '../sheetCells.ts';
 
 /** No cell is named in these. */
@@ -70,6 +71,7 @@ export function readCells({ parts, sheets, strings }: Workbook, path: string) {
     Array.from(sheets).flatMap(([one, name]) => {
       const sheet = parts.get(one);
       if (!sheet || (one !== path && !xmlElements(sheet, 'f').some(readsOthers))) return [];
+      spellOutFormulas(sheet);
       return [[one, new SheetCells(name, sheet, strings)] as const];
     }),
   );
