@@ -63,14 +63,6 @@ type RowKinds = ReturnType<SheetCells['kinds']>;
 const isAlike = (one: RowKinds, other: RowKinds) =>
   one.size === other.size && Array.from(one).every(([column, kind]) => other.get(column) === kind);
 
-/** Whether a row is an entry like those above it. Of texts alone, so may be two rows of headings. */
-function isNextEntry(cells: SheetCells, row: number): boolean {
-  const own = cells.kinds(row);
-  const isLike = (other: number) => isAlike(own, cells.kinds(other));
-  const holdsNumber = [...own.values()].includes('number');
-  return isLike(row - 1) && (holdsNumber || (own.size > 1 && isLike(row - 2)));
-}
-
 /** Whether a row is the heading of the list below, or the total of another. */
 function isHeading(cells: SheetCells, row: number): boolean {
   const [own, next] = [cells.kinds(row), cells.kinds(row + 1)];
@@ -84,8 +76,9 @@ function isHeading(cells: SheetCells, row: number): boolean {
   if (cells.isTotal(row) && holdsNumber) {
     return [...own].some(([column, kind]) => kind === 'number' && next.get(column) === 'number');
   }
-  // Below the last entry may stand anything, and the name of a group stands alone above its first.
-  return !isNextEntry(cells, row) && !holdsNumber && [...next.values()].includes('number');
+  // The name of a group stands alone above its first entry. Below names may stand their number.
+  const isName = own.size > 1 && [row - 1, row - 2].every((one) => isAlike(own, cells.kinds(one)));
+  return !holdsNumber && !isName && [...next.values()].includes('number');
 }
 
 /** Whether totals and the like read a list that begins right below a row, such as one with weights. */
