@@ -364,6 +364,12 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
     ['| 3 | Car | 7 |', 'Not counted in: B4 =90-B1-B2'],
   ],
   [
+    'what is left of a fixed amount stands beside its first cost',
+    ['Rent | 5 | Left | =90-B1-B2', 'Food | 6'],
+    { below: 2, rows: [['Car', 7]] },
+    ['| 3 | Car | 7 |', 'Not counted in: D1 =90-B1-B2'],
+  ],
+  [
     'an entry came under the totals of its list',
     [
       'Fees',
@@ -406,8 +412,8 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
   [
     'each row counts its own texts',
     ['Ann | x | x | =COUNTA(B1:C1)', 'Bob | x | | =COUNTA(B2:C2)'],
-    { below: 2, rows: [['Cid', 'x', 'x']] },
-    ['| 3 | Cid | x | x | 2 [=COUNTA(B3:C3)] |'],
+    { below: 2, rows: [['Cid', null, 'x']] },
+    ['| 3 | Cid |  | x | 1 [=COUNTA(B3:C3)] |'],
   ],
   [
     'each week has its total, and the second one is filled in',

@@ -24,6 +24,9 @@ interface Reader extends Place {
   readonly isSum: boolean;
 }
 
+/** As in `1500-B2-B3`, in whichever row it stands. */
+const COSTS = /(-[A-Z]+)\d+\1\d/;
+
 /** `SUM(B2:D2)` goes on to the right, and all others downwards. */
 const isAcross = ({ first, last }: Reference) =>
   first.row === last.row && first.column < last.column;
@@ -52,7 +55,7 @@ const findReaders = (cells: SheetCells, own: string): Reader[] =>
       return sheet === own && !(isFilled && isApart);
     });
     // `B3-B2` tells in each row what has changed, and `A1+B3-C3` what is left.
-    const isRest = isOwn && isOfRow(formula, row) && formula.includes('-');
+    const isRest = isOwn && isOfRow(formula, row) && formula.includes('-') && !COSTS.test(formula);
     const isSum = isSumOfCells(formula) && !isRest;
     return reads.length > 0 ? [{ row, column, formula, reads, isFilled, isSum }] : [];
   });
@@ -82,9 +85,9 @@ class Entries {
     const isTotal = findSummed(this.#cells.formula(beside.row, beside.column), beside.column);
     if (entry.row < beside.row && isTotal) return false;
     const kind = this.#cells.kinds(beside.row).get(beside.column);
-    // A formula that is still missing will give a number. Beside a gap may stand anything.
+    // A formula that is still missing will give a number. Above or below a gap may stand anything.
     const own = this.#cells.kinds(entry.row).get(entry.column) ?? 'number';
-    return !goesOn && (kind ?? own) === own;
+    return !goesOn && (kind ? kind === own : entry.row !== beside.row);
   }
 
   /** Whether a new row has come under the total of the list that ends with `last`. Of two cells, it may be a tax. */
