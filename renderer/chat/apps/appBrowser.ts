@@ -38,10 +38,11 @@ export function playBrowser(hash: string): void {
   addEventListener('click', (event) => {
     const { target, defaultPrevented } = event;
     const link = target instanceof Element ? target.closest<HTMLAnchorElement>('a[href]') : null;
-    // Links within the page are left to the browser, and those in a text that is being written.
-    const isOwn = !link || link.isContentEditable || /^(?:about|javascript):/i.test(link.href);
-    if (isOwn || defaultPrevented) return;
+    // Links within the page are left to the browser.
+    if (!link || defaultPrevented || /^(?:about|javascript):/i.test(link.href)) return;
     event.preventDefault();
+    // In a text that is being written, a click only places the cursor.
+    if (link.isContentEditable) return;
     follow(link.href, link.download);
   });
   // Only a link that is in the page tells the window that it was clicked.
