@@ -2,6 +2,7 @@ import { hash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isMissing, replaceFile } from '../config/changeFile.ts';
 import { pictureFolder } from '../extensions/chatFolder.ts';
 import { oncePerObject } from '../oncePerObject.ts';
@@ -13,6 +14,8 @@ type Picture = Extract<MessagePart, { type: 'image' }>;
 
 /** Beside a summary; one message of a window has fewer. */
 const MOST_NAMED = 20;
+/** A network drive that is out of reach may take half a minute to say so. */
+const LOOK_LIMIT_MS = 1_000;
 
 const isPicture = (part: MessagePart): part is Picture =>
   part.type === 'image' && encodedPictureType(part.data) !== undefined;
@@ -28,8 +31,10 @@ const nameOf = oncePerObject(
  * a chat is worked on this stays as it was, also when the agent itself moves the file.
  */
 const ownFileOf = oncePerObject(async ({ _meta }: Picture) => {
-  const isGone = _meta && (await stat(_meta.path).then(() => false, isMissing));
-  return isGone ? undefined : _meta?.path;
+  if (!_meta) return undefined;
+  const look = stat(_meta.path).then(() => false, isMissing);
+  const isGone = await Promise.race([look, sleep(LOOK_LIMIT_MS, false, { ref: false })]);
+  return isGone ? undefined : _meta.path;
 });
 
 /** The user's own file, or one in the chat's folder for a picture that has none. */

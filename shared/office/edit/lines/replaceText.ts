@@ -1,6 +1,6 @@
 /**
  * Replaces texts in a Word file or a presentation, as an agent reads them there:
- * 1. A piece of a line, without any sign that may mean more, changes where it stands.
+ * 1. A piece of a line changes where it stands, unless it goes or becomes a heading or a row.
  * 2. For all else, `replaceLines.ts` looks for the lines that are meant (`findPlaces.ts`).
  * 3. `changeLines.ts` has the new lines read (`typedLines.ts`) and paired with the old ones
  *    (`pairLines.ts`). Then each is rewritten (`paragraphText.ts`), added (`newLine.ts`,
