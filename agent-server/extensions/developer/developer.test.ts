@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process';
 import {
   chmod,
   link,
@@ -528,15 +527,6 @@ test('an edit that fails for signs that look alike names those of the file', asy
   expect(await readFile(path, 'utf8')).toBe('a d\r\n');
   expect(await edit('e')).toMatch(/signs\.md\.$/);
 });
-
-test.runIf(spawnSync('python3', ['-V']).status === 0)(
-  'what a Python script has printed is there when it is ended',
-  async () => {
-    vi.stubEnv('PYTHONUNBUFFERED', undefined);
-    const command = `python3 -c 'import time; print("begun"); time.sleep(60)'`;
-    expect(textOf(await call('shell', { command, timeout: 2 }))).toMatch(/^begun\n/);
-  },
-);
 
 test('the one error among much output is found in its file', async () => {
   const error = 'echo "error: disk on fire" > /dev/stderr';

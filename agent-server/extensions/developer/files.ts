@@ -1,6 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { readFile, stat, writeFile } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { rm } from '../../config/busyFiles.ts';
@@ -11,12 +10,12 @@ import { isOpenTo } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 import { findAlike } from './alikeText.ts';
 import { refuseLeftOut, withoutData } from './embeddedData.ts';
-import { isChangedByOthers, noteKnown, refuseIfChanged } from './knownFiles.ts';
+import { isChangedByOthers, isKnown, noteKnown, refuseIfChanged } from './knownFiles.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
 import { oneAtATime } from './oneAtATime.ts';
 import { pictureType } from '../../pictures/pictureType.ts';
 import { smallPicture } from '../../pictures/smallPicture.ts';
-import { inspectPath, resolvePath } from './places.ts';
+import { inspectPath, makeFolderOf, resolvePath } from './places.ts';
 import { READ_LIMIT_BYTES, readBytes } from './readBytes.ts';
 import { replaceExisting, unlessSavedMeanwhile } from './replaceExisting.ts';
 import { type DecodedText, decodeText, encodeText, UTF_8 } from './textEncoding.ts';
@@ -84,21 +83,28 @@ export const fileTools: readonly OwnTool[] = [
       const file = resolvePath(input.path, workingDir);
       // Nobody is asked about a call that fails. Elsewhere a look needs the user's leave.
       const old = place.isSensitive ? null : await readPrevious(file);
-      if (sessionId && old?.bytes) await refuseIfChanged(sessionId, file, old.bytes);
-      return place;
+      if (!sessionId || !old?.bytes?.length) return place;
+      await refuseIfChanged(sessionId, file, old.bytes);
+      if (await isKnown(sessionId, file)) return place;
+      const warning = `将覆盖已有文件：${input.path}`;
+      return { ...place, warning: place.warning ? `${place.warning}\n${warning}` : warning };
     },
     run: ({ path, content }, { workingDir, sessionId }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const old = await readPrevious(file);
         if (old?.bytes) await refuseIfChanged(sessionId, file, old.bytes);
+        const isUnread = Boolean(old?.bytes?.length) && !(await isKnown(sessionId, file));
+        const unread = isUnread ? '; it replaced a file that you had not read' : '';
         const { written, bytes, remark } = inFormOf(old, content);
-        await mkdir(dirname(file), { recursive: true });
+        const aboutFolder = await makeFolderOf(file, workingDir);
         const lastCheck = old?.bytes && unlessSavedMeanwhile(file, old.bytes);
         await (old ? replaceExisting(file, bytes, lastCheck) : writeFile(file, bytes));
         await noteKnown(sessionId, file, bytes);
         const oldText = old ? old.bytes && old.decoded?.text : null;
         return success(
-          text(`${old ? 'Wrote' : 'Created'} ${path} (${countLines(content)} lines${remark})`),
+          text(
+            `${old ? 'Wrote' : 'Created'} ${path} (${countLines(content)} lines${remark}${unread})${aboutFolder}`,
+          ),
           ...(oldText === undefined ? [] : difference(file, oldText, written)),
         );
       }),
@@ -126,7 +132,7 @@ export const fileTools: readonly OwnTool[] = [
         const decoded = decodeText(bytes);
         // Written back, what is not replaced must be the same bytes.
         if (!decoded || !encodeText(decoded.text, decoded.encoding)?.equals(bytes)) {
-          throw new Error(`${path} is not text in a known encoding.`);
+          throw new Error(`${path} is not whole text in a known encoding; use the shell.`);
         }
         const { text: content, encoding } = decoded;
         const { changed, count } = replaceText(content, before, after);

@@ -34,16 +34,24 @@ export async function copyKnownFiles(sessionId: string, copyId: string): Promise
   }
 }
 
+async function lastKnown(sessionId: string, file: string): Promise<string | undefined> {
+  const list = await readFile(listOf(sessionId), 'utf8').catch(() => '');
+  const ending = ` ${await keyOf(file)}`;
+  const known = list.split('\n').findLast((line) => line.endsWith(ending));
+  return known?.slice(0, -ending.length);
+}
+
+export const isKnown = async (sessionId: string, file: string): Promise<boolean> =>
+  (await lastKnown(sessionId, file)) !== undefined;
+
 /** Whether somebody else has changed the file since the chat read or wrote it. */
 export async function isChangedByOthers(
   sessionId: string,
   file: string,
   bytes: Uint8Array,
 ): Promise<boolean> {
-  const list = await readFile(listOf(sessionId), 'utf8').catch(() => '');
-  const ending = ` ${await keyOf(file)}`;
-  const known = list.split('\n').findLast((line) => line.endsWith(ending));
-  return known !== undefined && known !== digestOf(bytes) + ending;
+  const known = await lastKnown(sessionId, file);
+  return known !== undefined && known !== digestOf(bytes);
 }
 
 /** Before a file is replaced as a whole. */

@@ -67,6 +67,10 @@ export class OutputFile {
     }
   }
 
+  get isWhole(): boolean {
+    return this.#leftOutBytes === 0;
+  }
+
   add(whole: string, open: string): void {
     this.#waiting += whole;
     this.#open = open;

@@ -1,4 +1,4 @@
-import { readlink, realpath } from 'node:fs/promises';
+import { mkdir, readlink, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { dataRoot, jobsFolder } from '../../config/dataRoot.ts';
@@ -30,6 +30,14 @@ export async function realPath(path: string, links = 0): Promise<string> {
 export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path);
   return way.split(sep, 1)[0] !== '..' && !isAbsolute(way);
+}
+
+/** Makes the folder of a new file; answers what to say when that is in a new working folder. */
+export async function makeFolderOf(file: string, workingDir: string): Promise<string> {
+  const made = await mkdir(dirname(file), { recursive: true });
+  return made !== undefined && isInside(made, workingDir)
+    ? `\nThe working folder ${workingDir} was gone and is new. Tell the user, who may have moved it.`
+    : '';
 }
 
 /**

@@ -40,7 +40,8 @@ export function createShell(idleSeconds: number) {
       description:
         'Run a shell command and return its output; a long one goes to a file that the result ' +
         `names. A command that is silent for ${idleSeconds} s is handed back still running. It ` +
-        'and programs started in the background run on until the session is closed.',
+        'and programs started in the background run on until the session is closed. Python prints ' +
+        'at once only with -u; else its output is lost when it is ended.',
       input,
       readOnly: false,
       inspect: async ({ cwd }, workingDir) => (cwd ? inspectPath(cwd, workingDir) : {}),
@@ -73,11 +74,12 @@ async function runCommand(
   const { signal, sessionId } = context;
   signal.throwIfAborted();
   const args = [...shell.args, shell.prelude + command];
-  const { child, stdout, stderr } = await spawnGroup(shell.program, args, folder, {
-    // Else what a script prints comes only at its end, and never when it is ended before.
-    PYTHONUNBUFFERED: '1',
-    ...commandEnvironment(),
-  });
+  const { child, stdout, stderr } = await spawnGroup(
+    shell.program,
+    args,
+    folder,
+    commandEnvironment(),
+  );
   const pid = child.pid ?? 0;
   const output = new CommandOutput(
     (notification) => context.notify(notification),

@@ -9,6 +9,8 @@ export interface TextEncoding {
   encode(text: string): Buffer | null;
   /** For an encoding in which bytes of another one can be read. */
   fits?: (bytes: Buffer, text: string) => boolean;
+  /** Unreadable places are shown as such. */
+  isDamaged?: boolean;
 }
 
 export const western = new TextDecoder('windows-1252');
@@ -36,6 +38,8 @@ const encodings: readonly TextEncoding[] = [
     encode: (text) => utf16(text).swap16(),
   },
   UTF_8,
+  // As a log that was cut within a character, or has a line in another encoding.
+  { ...UTF_8, isDamaged: true, fits: (_, text) => hasFewUnreadable(text) },
   {
     name: 'GBK',
     label: 'gb18030',
@@ -60,10 +64,11 @@ export interface DecodedText {
 /** Null for what is no text. The mere start of a file may end within a character. */
 export function decodeText(bytes: Buffer, { isStart = false } = {}): DecodedText | null {
   for (const encoding of encodings) {
-    const { label, mark, fits } = encoding;
+    const { label, mark, fits, isDamaged = false } = encoding;
     if (!mark.equals(bytes.subarray(0, mark.length))) continue;
+    if (mark.length === 0 && bytes.includes(0)) return null;
     try {
-      const decoder = new TextDecoder(label, { fatal: true, ignoreBOM: true });
+      const decoder = new TextDecoder(label, { fatal: !isDamaged, ignoreBOM: true });
       const text = decoder.decode(bytes.subarray(mark.length), { stream: isStart });
       if (fits && !fits(bytes, text)) continue;
       return text.includes('\0') ? null : { text, encoding };
@@ -80,6 +85,17 @@ export function encodeText(text: string, encoding: TextEncoding): Buffer | null 
   return bytes && Buffer.concat([mark, bytes]);
 }
 
+/** Text in another encoding has hardly any letters that UTF-8 can read. */
+function hasFewUnreadable(text: string): boolean {
+  let [readable, unreadable] = [0, 0];
+  for (let at = 0; at < text.length; at += 1) {
+    const code = text.charCodeAt(at);
+    if (code === 0xfffd) unreadable += 1;
+    else if (code > 0x7f) readable += 1;
+  }
+  return unreadable > 0 && unreadable * 4 < readable;
+}
+
 /** Windows-1252 leaves five places free, and the colours of a terminal begin with \x1b. */
 // oxlint-disable-next-line no-control-regex -- they tell binary files
 const BINARY = /[\0-\x08\x0e-\x1a\x1c-\x1f\x81\x8d\x8f\x90\x9d]/;
@@ -94,6 +110,7 @@ const westernWords = [
   /[A-Za-z]{2}[\x80-\xff](?:[^\x80-\xff]|[ÃÕß-ÿ][A-Za-z])/, // "don’t", "Größe"
   /(?<![\x80-\xff])[\x80-\xbf]?[\x80-\xff][A-Za-z]{2}/, // "Über", "“Über”"
   /(?<![\x80-\xff])[A-Za-z][\x80-\xff][A-Za-z]/, // "für"
+  /(?<![\x80-\xff])[A-Za-z][ß-ÿ]{2}[a-z]{2}/, // "Núñez", "Füße"
   /(?<![\x80-\xff])(?:[°µ\x80][^]|éé)/, // "25 °C", "één"
 ];
 
@@ -124,7 +141,8 @@ let gbkCodes: Map<string, number> | undefined;
 /** The platform only reads GBK, so the way back is learnt from reading every pair of bytes. */
 function listGbkCodes(): Map<string, number> {
   const decoder = new TextDecoder('gb18030');
-  const codes = new Map<string, number>();
+  // Programs on Windows know no other euro sign.
+  const codes = new Map([['€', 0x80]]);
   for (let lead = 0x81; lead <= 0xfe; lead += 1) {
     for (let trail = 0x40; trail <= 0xfe; trail += 1) {
       const character = decoder.decode(Uint8Array.of(lead, trail));
@@ -142,7 +160,7 @@ function encodeGbk(text: string): Buffer | null {
   for (const character of text) {
     const code = character < '\x80' ? character.charCodeAt(0) : gbkCodes.get(character);
     if (code === undefined) return null;
-    length = bytes.writeUIntBE(code, length, code < 0x80 ? 1 : 2);
+    length = bytes.writeUIntBE(code, length, code <= 0x80 ? 1 : 2);
   }
   return bytes.subarray(0, length);
 }

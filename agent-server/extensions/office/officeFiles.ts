@@ -1,11 +1,11 @@
-import { lstat, mkdir } from 'node:fs/promises';
-import { dirname, extname } from 'node:path';
+import { lstat } from 'node:fs/promises';
+import { extname } from 'node:path';
 import { createFile, isMissing } from '../../config/changeFile.ts';
 import type { CallInspection, ToolCallContext, ToolOutcome } from '../../contracts.ts';
 import { isOpenTo } from '../chatFolder.ts';
 import { isChangedByOthers, noteKnown, refuseIfChanged } from '../developer/knownFiles.ts';
 import { oneAtATime } from '../developer/oneAtATime.ts';
-import { inspectPath, reachesKeysIn, resolvePath } from '../developer/places.ts';
+import { inspectPath, makeFolderOf, reachesKeysIn, resolvePath } from '../developer/places.ts';
 import { readBytes } from '../developer/readBytes.ts';
 import { codeOf, replaceExisting, unlessSavedMeanwhile } from '../developer/replaceExisting.ts';
 import { success, text } from '../ownTools.ts';
@@ -132,11 +132,11 @@ export function saveNewFile(
       await noteKnown(sessionId, file, bytes);
       return written('modify', file, `Replaced ${named}`);
     }
-    await mkdir(dirname(file), { recursive: true });
+    const aboutFolder = await makeFolderOf(file, workingDir);
     await createFile(file, NEW_FILE_MODE, bytes, () => signal.throwIfAborted());
     await noteKnown(sessionId, file, bytes);
     const remark = path === target.path ? '' : `\n${target.path} exists and was left as it is.`;
-    return written('add', file, `Created ${named}${remark}`);
+    return written('add', file, `Created ${named}${remark}${aboutFolder}`);
   });
 }
 

@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react';
-import { memo, useState } from 'react';
+import { memo, useEffect, useEffectEvent, useState } from 'react';
 import { hasCodeLanguage } from '../../../shared/codeLanguages.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { baseName, splitUnderRoot } from '../../agent/paths.ts';
@@ -86,6 +86,16 @@ export const FileTab = memo(function FileTab({
   const { folder } = reading;
   const { file, media, error } = content;
   const readFrom = (chosen: string) => setReading({ tab, folder: chosen });
+  // Not while it loads; sound and video would begin anew.
+  const lookAgain = useEffectEvent(() => (file || error) && !tab.file && readFrom(folder));
+  useEffect(() => {
+    if (!active) return undefined;
+    // The user may have changed the file in another program.
+    const look = () => void lookAgain();
+    look();
+    window.addEventListener('focus', look);
+    return () => window.removeEventListener('focus', look);
+  }, [active]);
   async function reload(): Promise<void> {
     if (!locked) return readFrom(folder);
     if (!(await confirmDiscarding())) return;
