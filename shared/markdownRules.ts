@@ -1,5 +1,5 @@
 /** How Markdown is read wherever it is shown: people and models write it without the blanks it expects. */
-import { Marked, Tokenizer } from 'marked';
+import { Marked, Tokenizer, type Tokens } from 'marked';
 
 /** Chinese is written without blanks, on which Markdown relies to tell where a mark ends. */
 const CHINESE_PUNCTUATION = '，。、；：！？（）「」『』【】《》“”‘’';
@@ -24,6 +24,15 @@ function isBoldWithoutBlanks(text: string, before: string, after: string): boole
   const letters = Array.from(text);
   const meets = (edge = '', beside: string) => MARK.test(edge) && WITHOUT_BLANKS.test(beside);
   return PUNCTUATED.test(text) || meets(letters[0], before) || meets(letters.at(-1), after);
+}
+
+/** In "- 15. Mai" and "- > 90 %", what follows the mark of an entry is no list or quotation of its own. */
+const MARK_IN_ENTRY = /^\d{0,9}(?=[.)]\s|>)/;
+
+/** As they were typed: "20. März" may be a date. Who writes the same before each entry has them counted. */
+export function numbersOf({ items, ordered, start }: Tokens.List): number[] {
+  const typed = ordered ? items.map(({ raw }) => Number.parseInt(raw, 10)) : [];
+  return new Set(typed).size === 1 ? typed.map((_, at) => Number(start) + at) : typed;
 }
 
 export function createMarked(): Marked {
@@ -53,6 +62,21 @@ export function createMarked(): Marked {
         const token = Tokenizer.prototype.link.call(this, `${start}<${target}>)`);
         return token ? { ...token, raw } : false;
       },
+      list(rest) {
+        const list = Tokenizer.prototype.list.call(this, rest);
+        const { lexer } = this;
+        const { top } = lexer.state;
+        for (const item of list?.items ?? []) {
+          const text = item.text.replace(MARK_IN_ENTRY, '$&\\');
+          if (text === item.text) continue;
+          lexer.state.top = item.loose;
+          item.tokens = lexer.blockTokens(text, []);
+        }
+        lexer.state.top = top;
+        return list;
+      },
+      // Somebody signs there.
+      hr: (rest) => (/^ {0,3}_{4}/.test(rest) ? undefined : false),
       // Single tildes stand in ranges: 3~5 or 7~9.
       del: (rest) => (rest.startsWith('~~') ? false : undefined),
       // A footnote would vanish as the definition of a link.

@@ -4,7 +4,8 @@ import { FencedCode } from './FencedCode.tsx';
 import { Formula } from './Formula.tsx';
 import { drawInline, drawPart, drawText, readableText } from './markdownInline.tsx';
 import { MarkdownTable } from './MarkdownTable.tsx';
-import { GROUP_SIZE, inGroups, known, type Reading, splitInline } from './markdownText.ts';
+import { inGroups, known, type Reading, splitInline } from './markdownText.ts';
+import { numbersOf } from '../../../shared/markdownRules.ts';
 import { detectTextDirection, type TextDirection } from '../../shell/texts/textDirection.ts';
 
 /** The direction of a list entry or a quotation: that of its own paragraphs. */
@@ -19,6 +20,8 @@ function directionOf(blocks: readonly Token[], reading: Reading): TextDirection 
 interface BlockProps {
   token: Token;
   reading: Reading;
+  /** That of an entry in a numbered list. */
+  number?: number | undefined;
 }
 
 /** A blank line further down makes paragraphs of the entries above it. */
@@ -28,17 +31,18 @@ function isLoose(token: Token): boolean {
 }
 
 /** The lexer makes new tokens for the block that grows; what reads the same is not drawn again. */
-function readsTheSame({ token, reading }: BlockProps, after: BlockProps): boolean {
-  if (reading !== after.reading) return false;
+function readsTheSame({ token, reading, number }: BlockProps, after: BlockProps): boolean {
+  if (reading !== after.reading || number !== after.number) return false;
   if (token === after.token) return true;
   const { type, raw } = after.token;
   return token.type === type && token.raw === raw && isLoose(token) === isLoose(after.token);
 }
 
-const ListEntry = memo(function ListEntry({ token: given, reading }: BlockProps) {
+const ListEntry = memo(function ListEntry({ token: given, reading, number: value }: BlockProps) {
   const token = known(given);
   if (token?.type !== 'list_item') return null;
-  const props = { dir: directionOf(token.tokens, reading), 'data-task': token.task || undefined };
+  const dir = directionOf(token.tokens, reading);
+  const props = { dir, value, 'data-task': token.task || undefined };
   return createElement('li', props, ...drawBlocks(token.tokens, reading));
 }, readsTheSame);
 
@@ -50,13 +54,14 @@ export const Block = memo(
 const drawBlocks = (tokens: readonly Token[], reading: Reading): ReactNode[] =>
   tokens.map((token) => drawBlock(token, reading));
 
-function drawList({ items, ordered, start }: Tokens.List, reading: Reading): ReactNode {
-  const groups = inGroups(items);
+function drawList(list: Tokens.List, reading: Reading): ReactNode {
+  const numbers = numbersOf(list);
+  const groups = inGroups(list.items.map((token, at) => ({ token, number: numbers[at] })));
   const lists = groups.map((group, at) =>
     createElement(
-      ordered ? 'ol' : 'ul',
-      { key: at, start: ordered ? Number(start) + at * GROUP_SIZE : undefined },
-      group.map((item, index) => <ListEntry key={index} token={item} reading={reading} />),
+      list.ordered ? 'ol' : 'ul',
+      { key: at, start: group[0]?.number },
+      group.map((entry, index) => <ListEntry key={index} {...entry} reading={reading} />),
     ),
   );
   return groups.length > 1 ? <div className="ov-groups">{lists}</div> : lists[0];

@@ -23,7 +23,7 @@ export const isSentence = ({ text }: LineForm) => text.length > 30 || /[.。!！
 /** It may also say what follows. */
 const isRunning = (form: LineForm) => isSentence(form) || /[:：]$/.test(form.text);
 
-const hasLead = ({ text }: LineForm) => /^[^:：]{1,12}[:：]/.test(text);
+const leadOf = ({ text }: LineForm) => /^[^:：]{1,12}[:：]/.exec(text)?.[0];
 const tabsOf = ({ text }: LineForm) => text.split('\t').length;
 const shapeOf = (form: LineForm | undefined) =>
   form && [form.heading, form.kind, !form.cells, tabsOf(form), isSentence(form)].join();
@@ -60,7 +60,9 @@ function findText(
       [8, isSentence(line.form) !== isShort],
       [8, tabsOf(line.form) === tabsOf(wanted)],
       [isStrong ? 16 : 4, isBold(line.element) === isStrong],
-      [4, isShort && hasLead(line.form) === hasLead(wanted)],
+      [4, isShort && !leadOf(line.form) === !leadOf(wanted)],
+      // As "Q:" and "A:" take turns.
+      [16, !!leadOf(wanted) && leadOf(line.form) === leadOf(wanted)],
       // Most text is set like this, and notes are not.
       [2, !isShort && looks.indexOf(looks[at]!) !== looks.lastIndexOf(looks[at]!)],
     ];

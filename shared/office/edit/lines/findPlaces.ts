@@ -35,7 +35,7 @@ function piecesOf(line: ShownLine, index: number): Piece[] {
 }
 
 /** What reading puts before the text: "#", the indent, a number or a bullet. */
-const marksOf = ({ text, form }: Piece) => text.slice(0, text.length - form.text.length);
+const marksOf = ({ text, form }: Piece) => text.slice(0, text.trimEnd().length - form.text.length);
 
 /** What stands beside the typed text on its first and its last line. */
 type Rest = readonly [head: string, tail: string];
@@ -117,14 +117,15 @@ function spellLike(
   for (const [at, text] of old.entries()) {
     const same = wanted.findIndex((line) => line.startsWith(text));
     if (wanted[same] === text) wanted[same] = shown[at]!.text;
-    if (!isBare(forms[at]!)) continue;
+    const marks = marksOf(shown[at]!);
+    const hasMarks = (line: string) =>
+      marks.trim() ? line.trim().startsWith(marks.trim()) : line.startsWith(marks);
+    if (!isBare(forms[at]!) || hasMarks(text)) continue;
     // Where the old line was typed without marks, so are those that go on with it.
     for (const [index, line] of wanted.entries()) {
       // In "*only on Mondays" the star is typed below "* without VAT".
-      const isOwn = line.trim().startsWith(marksOf(shown[at]!).trim());
-      const goesOn = index === (same < 0 ? at : same) || (shown.every(isItem) && !isOwn);
-      if (goesOn && line.trim() && isBare(readForm(line)))
-        wanted[index] = marksOf(shown[at]!) + line;
+      const goesOn = index === (same < 0 ? at : same) || (shown.every(isItem) && !hasMarks(line));
+      if (goesOn && line.trim() && isBare(readForm(line))) wanted[index] = marks + line;
     }
   }
   return wanted;
@@ -156,14 +157,19 @@ export function findPlaces(
     const beside: Rest = [isMarked ? '' : rest[0], rest[1]];
     const old = withRest(typed, typed, beside);
     const textOf = (some: readonly Piece[]) => some.map(({ text }) => text);
+    const head = textOf(pieces.slice(0, start).filter(({ index }) => index === first));
+    const tail = textOf(pieces.slice(start + typed.length).filter(({ index }) => index === last));
+    const all = spellLike(shown, old, withRest(after.split('\n'), typed, beside));
+    const wanted = after ? all : all.filter(Boolean);
+    if (first !== last) {
+      // What stands behind a line break stays in its paragraph.
+      wanted.unshift([...head.splice(0), ...wanted.splice(0, 1)].join('\n'));
+      wanted.push([...wanted.splice(-1), ...tail.splice(0)].join('\n'));
+    }
     places.push({
       first,
       last,
-      wanted: [
-        ...textOf(pieces.slice(0, start).filter(({ index }) => index === first)),
-        ...spellLike(shown, old, withRest(after.split('\n'), typed, beside)),
-        ...textOf(pieces.slice(start + typed.length).filter(({ index }) => index === last)),
-      ],
+      wanted: [...head, ...wanted, ...tail],
       isWhole: isMarked && !rest[1].trim(),
       times: 1,
       isMoved: shown.some(

@@ -99,7 +99,11 @@ function addParagraph(wanted: LineForm, between: Between, room: Room): ShownLine
   // What is new is not done yet.
   const label = model?.form.label.replace(/[☑☒]/, '☐') ?? '';
   const open = model && { ...model, form: { ...model.form, label } };
-  const text = textBeside(wanted, open, part.isSlide);
+  const indentOf = (line: ShownLine | undefined) =>
+    line && !line.form.cells ? /^[ \t\u3000]*/.exec(part.textOf(line.element))![0] : '';
+  // Many indent paragraphs by typing blanks.
+  const isIndented = [above, between.below].some((one) => indentOf(one) === indentOf(model));
+  const text = (isIndented ? indentOf(model) : '') + textBeside(wanted, open, part.isSlide);
   if (part.isSlide && !markedText(spot.place).trim()) {
     fillParagraph(spot.place, text);
     return readLine(part, spot.place);

@@ -27,6 +27,7 @@ function likeness(one: readonly string[], other: ReadonlySet<string>): number {
 
 /** An item that changes its list or its depth is another one. A missing number or bullet is forgiven. */
 function staysItem({ form, counted, element }: ShownLine, { label, kind, depth }: LineForm) {
+  if (!isWord(element) && form.depth !== depth) return false;
   if (!label) return true;
   if (!form.label) return kind !== BULLET || !isWord(element);
   return form.depth === depth && (!counted || (form.kind === BULLET) === (kind === BULLET));

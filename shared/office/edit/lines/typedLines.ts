@@ -10,7 +10,7 @@ import { BULLET, foldWidth, isTick, kindOf, type LineForm, readForm, wayOf } fro
 import type { Room } from './newLine.ts';
 import { MARK, type ShownLine } from './shownLines.ts';
 
-const EDGE = String.raw`[\s"'“”‘’()（）《》，。、；：,.;:!?！？|/]`;
+const EDGE = String.raw`[\s"'“”„‘’«»()（）《》，。、；：,.;:!?！？|/]`;
 const STRONG = String.raw`\*\*(?=[\p{L}\p{N}\p{S}"“(（《【[-])((?:(?!\*\*).)*[^\s*])\*\*(?!\*)`;
 const APART = new RegExp(`(?<=^|${EDGE})${STRONG}(?=$|${EDGE})`, 'gmu');
 /** Chinese words stand without blanks. After a surname the stars hide a name, as in "张**和李**". */
@@ -23,7 +23,7 @@ const WITHIN = new RegExp(
 /** In a document that shows such stars itself, they are text. */
 export function readBold(typed: string, shown: string): string {
   if (shown.search(APART) >= 0) return typed;
-  return typed.replace(/[^\s*]\*\*/.test(shown) ? APART : WITHIN, `${BOLD}$1${BOLD}`);
+  return typed.replace(/[^\s*]\*\*(?!\*)/.test(shown) ? APART : WITHIN, `${BOLD}$1${BOLD}`);
 }
 
 /** The line under the heading of a table. */
@@ -48,7 +48,14 @@ export function withoutMarks(text: string, old?: ShownLine): string {
   });
 }
 
-const WAYS = ['decimal', 'lowerLetter', 'lowerRoman', 'chineseCounting', 'decimalEnclosedCircle'];
+const WAYS = [
+  'decimal',
+  'decimalZero',
+  'lowerLetter',
+  'lowerRoman',
+  'chineseCounting',
+  'decimalEnclosedCircle',
+];
 const PLACES = Array.from({ length: 200 }, (_, index) => index + 1);
 
 /** For which places in a list a label can stand: "i)" for the first and the ninth. */
@@ -110,23 +117,26 @@ function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Ty
   return placesOf(form.label).some((place) => next.includes(place) || (place === 1 && !isDate));
 }
 
-/** "4 Budget" has a number where others of its kind are "3 Costs". */
-function withBareNumber(form: LineForm, { lines }: Round): LineForm {
-  const counted = lines
-    .filter((line) => line.form.heading === form.heading)
-    .map((line) => line.counted ?? '')
-    .find((label) => /[\p{L}\p{N}]$/u.test(label));
-  if (form.label || !counted) return form;
+/** "Chapter 4:" and "4" are numbers where the document counts "Chapter 3:" and "3". */
+function numberLike(text: string, counted: string): string {
   const words = new RegExp(`^(?:\\S+(?: |$)){${counted.split(' ').length}}`);
-  const [label = ''] = words.exec(form.text) ?? [];
-  return placesOf(label).length > 0 && kindOf(label) === kindOf(counted)
+  const [label = ''] = words.exec(text) ?? [];
+  return kindOf(label) === kindOf(counted) && placesOf(label).length > 0 ? label : '';
+}
+
+function withKnownNumber(form: LineForm, { lines }: Round): LineForm {
+  if (form.label) return form;
+  const alike = lines.filter((line) => line.counted && line.form.heading === form.heading);
+  const known = new Map(alike.map((line) => [line.form.kind, line.counted!]));
+  const [label] = Array.from(known.values(), (one) => numberLike(form.text, one)).filter(Boolean);
+  return label
     ? { ...form, label, kind: kindOf(label), text: form.text.slice(label.length) }
     : form;
 }
 
 function readLine(line: string, round: Typed): LineForm {
   const form = readForm(line, undefined, round.isHeading);
-  const numbered = withBareNumber(form, round);
+  const numbered = withKnownNumber(form, round);
   const { label, kind, text } = numbered;
   if (!label) return form;
   if (kind === BULLET ? isBullet(numbered, round) : isTurn(numbered, round)) return numbered;

@@ -11,6 +11,7 @@ import {
 } from 'docx';
 import type { Token, Tokens } from 'marked';
 import { AUTHOR, type Pictures } from '../design.ts';
+import { numbersOf } from '../../../markdownRules.ts';
 import { beginsFurtherIn } from './firstLines.ts';
 import { takeNotes } from './footnotes.ts';
 import { known, plainText, readMarkdown, type WordToken } from './markdownTokens.ts';
@@ -88,11 +89,17 @@ function textBlocks(tokens: readonly Token[], place: Place): Block[] {
   return [picture, paragraph(place, { style: 'Caption', children: textRuns(only.text) })];
 }
 
-function listBlocks({ ordered, start, items }: Tokens.List, place: Place): Block[] {
-  const reference = ordered ? `list-${place.lists.length}` : BULLETS;
-  if (ordered) place.lists.push({ reference, levels: listLevels(start === '' ? 1 : start) });
-  const numbering = { reference, level: Math.min(place.depth, DEEPEST_LIST) };
+function listBlocks(list: Tokens.List, place: Place): Block[] {
+  const { ordered, items } = list;
+  const numbers = numbersOf(list);
+  let reference = BULLETS;
   return items.flatMap(({ tokens, task, checked }, index) => {
+    const number = numbers[index];
+    if (number !== undefined && number !== numbers[index - 1]! + 1) {
+      reference = `list-${place.lists.length}`;
+      place.lists.push({ reference, levels: listLevels(number) });
+    }
+    const numbering = { reference, level: Math.min(place.depth, DEEPEST_LIST) };
     const isEnd = place.isEnd && index === items.length - 1;
     const inner = { ...place, depth: place.depth + 1, isEnd };
     const content = known(tokens).filter(({ type }) => type !== 'checkbox');

@@ -7,7 +7,12 @@ import { type Aligned, layoutRules, type PageBreak, type RoomToSign } from './la
 
 export type WordToken = MarkedToken | Aligned | PageBreak | RoomToSign | Note | NoteMark;
 
-const markdown = createMarked().setOptions({ breaks: true }).use(layoutRules, footnoteRules);
+const markdown = createMarked()
+  .setOptions({ breaks: true })
+  .use(layoutRules, footnoteRules, {
+    // Below a report, `[1]: https://…` is a source to be read.
+    tokenizer: { def: (rest) => (/^ {0,3}\[\d/.test(rest) ? undefined : false) },
+  });
 
 export function known(tokens: readonly Token[] = []): readonly WordToken[] {
   return tokens as readonly WordToken[];

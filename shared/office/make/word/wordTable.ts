@@ -33,10 +33,20 @@ export function needsLandscape(table: Tokens.Table): boolean {
 }
 
 export function wordTable(table: Tokens.Table, room: Room, indent: number): Table {
-  const { header, rows, align } = table;
+  const { header, rows, align, raw } = table;
   if (header.length > MOST_COLUMNS) {
     throw new Error(
       `A table has ${header.length} columns; a page holds ${MOST_COLUMNS}. Split it.`,
+    );
+  }
+  // Markdown leaves out what stands behind the last column.
+  const cellsOf = (line: string) => line.replace(/^\s*\|/, '').split(/(?<!\\)\|/);
+  const tooLong = raw
+    .split('\n')
+    .find((line) => cellsOf(line).slice(header.length).join('').trim());
+  if (tooLong) {
+    throw new Error(
+      `This row has more cells than its table has columns: ${tooLong}\nIf | belongs to a text, write \\|.`,
     );
   }
   const columns = columnsOf(table);
