@@ -11,7 +11,6 @@ const jobs = {
   createPresentation: async () => (await create()).createPresentation,
   readText: async () => (await import('../extensions/office/jobs/readText.ts')).readText,
   replaceText: async () => (await import('../extensions/office/jobs/replaceText.ts')).replaceText,
-  setCells: async () => (await import('../extensions/office/jobs/setCells.ts')).setCells,
   changeWorkbookFile: async () =>
     (await import('../extensions/office/jobs/changeWorkbookFile.ts')).changeWorkbookFile,
   arrangePdf: async () => (await import('../extensions/office/jobs/arrangePdf.ts')).arrangePdf,

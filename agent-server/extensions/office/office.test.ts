@@ -434,7 +434,9 @@ test('who adds to a list is told what leaves the new entry out', async () => {
     'Edited a.xlsx (2 cells)\n| 4 | 餐费 | 210 |\nNot counted in: F2 =SUM(B2:B3)\n' +
       'Without formula: C4 (C3 =B3*2)',
   );
-  expect(await set([{ cell: 'B4', value: 200 }])).toBe('Edited a.xlsx (1 cell)');
+  expect(await set([{ cell: 'B4', value: 200 }])).toBe('Edited a.xlsx (B4 210 → 200)');
+  expect(await set([{ cell: 'B4', value: 6.02e23 }])).toContain('Edited');
+  expect(await set([{ cell: 'B4', value: Number('6222021234567894') }])).toContain('as a text');
 });
 
 test('rows are named by their places in what was read, also after own changes', async () => {
@@ -443,7 +445,7 @@ test('rows are named by their places in what was read, also after own changes', 
     call('set_cells', { path: 'a.xlsx', sheet: '门店', cells: [{ cell: 'A2', value }] });
   // A file that nobody has read can still be changed.
   await set(2);
-  expect(await set(3)).toBe('Edited a.xlsx (1 cell)');
+  expect(await set(3)).toBe('Edited a.xlsx (A2 2 → 3)');
   await put('a.xlsx', await sheetFile('<row r="1"><c r="A1"><v>7</v></c></row>'));
   const remove = () => call('remove_rows', { path: 'a.xlsx', sheet: '门店', rows: '1' });
   expect(await remove()).toContain('has changed since you read');

@@ -7,7 +7,7 @@ import { readBytes } from '../developer/readBytes.ts';
 import { ownTool, ownToolSource, success, text } from '../ownTools.ts';
 import { changeOfficeFile, FILE_LIMIT_BYTES } from './officeFiles.ts';
 import { runJob } from './runJob.ts';
-import { kindOf, pathOf } from './toolInputs.ts';
+import { cellValue, kindOf, pathOf } from './toolInputs.ts';
 
 const inspect = ({ path }: { path: string }, workingDir: string) => inspectPath(path, workingDir);
 
@@ -27,7 +27,6 @@ async function inspectPlaces(
   return place;
 }
 
-const cellValue = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const sheetName = z.string().optional().describe('Its name; needed when there are several');
 
 /** Reads Office and PDF files, and changes texts and cells in those that exist. */
@@ -84,16 +83,16 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
       }),
   });
 
-  const changeRows = (
+  const change = (
     path: string,
     sheet: string | undefined,
-    change: WorkbookChange,
+    wanted: WorkbookChange,
     context: ToolCallContext,
   ) =>
     changeOfficeFile(
       path,
       context,
-      (bytes) => runJob('changeWorkbookFile', [bytes, sheet, change], limitSeconds, context.signal),
+      (bytes) => runJob('changeWorkbookFile', [bytes, sheet, wanted], limitSeconds, context.signal),
       true,
     );
 
@@ -119,13 +118,7 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     }),
     readOnly: false,
     inspect: inspectPlaces,
-    run: ({ path, sheet, cells }, context) =>
-      changeOfficeFile(
-        path,
-        context,
-        (bytes) => runJob('setCells', [bytes, sheet, cells], limitSeconds, context.signal),
-        true,
-      ),
+    run: ({ path, sheet, cells }, context) => change(path, sheet, { cells }, context),
   });
 
   const insertRows = ownTool({
@@ -143,8 +136,7 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     }),
     readOnly: false,
     inspect: inspectPlaces,
-    run: ({ path, sheet, below, rows }, context) =>
-      changeRows(path, sheet, { below, rows }, context),
+    run: ({ path, sheet, below, rows }, context) => change(path, sheet, { below, rows }, context),
   });
 
   const removeRows = ownTool({
@@ -163,7 +155,7 @@ export function openOfficeEditor(limitSeconds: number): ToolSource {
     }),
     readOnly: false,
     inspect: inspectPlaces,
-    run: ({ path, sheet, rows }, context) => changeRows(path, sheet, { removed: rows }, context),
+    run: ({ path, sheet, rows }, context) => change(path, sheet, { removed: rows }, context),
   });
 
   return ownToolSource('computercontroller', [

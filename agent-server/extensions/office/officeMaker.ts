@@ -4,7 +4,7 @@ import { ownTool, ownToolSource } from '../ownTools.ts';
 import { inspectCreation, readSources, saveNewFile } from './officeFiles.ts';
 import { picturePath, readPictures } from './pictureFiles.ts';
 import { runJob } from './runJob.ts';
-import { pathOf } from './toolInputs.ts';
+import { cellValue, pathOf } from './toolInputs.ts';
 
 const overwrite = z
   .boolean()
@@ -34,7 +34,7 @@ const sheet = z.strictObject({
     )
     .min(1)
     .max(500),
-  rows: z.array(z.array(z.union([z.string(), z.number(), z.boolean(), z.null()]))),
+  rows: z.array(z.array(cellValue)),
 });
 
 const slide = z.strictObject({

@@ -10,3 +10,11 @@ export function pathOf(...kinds: string[]) {
     .refine((path) => kinds.includes(kindOf(path)), `The name must end in ${endings}`)
     .describe(`Ends in ${endings}`);
 }
+
+/** Spreadsheets keep 15 digits: a longer number, such as that of a card, would lose its last ones. */
+const isKept = (value: unknown): boolean =>
+  !Number.isInteger(value) || Number((value as number).toPrecision(15)) === value;
+
+export const cellValue = z
+  .union([z.string(), z.number(), z.boolean(), z.null()])
+  .refine(isKept, 'A number of more than 15 digits must be given as a text');

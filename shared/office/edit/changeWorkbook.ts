@@ -102,6 +102,16 @@ async function nameRows(file: OfficePackage, sheet: string, blocks: readonly Row
   return lines.join('; ').slice(0, LONGEST_NAME) || 'empty rows';
 }
 
+/** What gives way to what, of few cells: the agent may have meant others. */
+function nameReplaced({ fields, prefix }: EditPage, texts: ReadonlyMap<string, string>) {
+  const before = new Map(fields.map(({ id, value }) => [id, value]));
+  const replaced = Array.from(texts, ([cell, text]) => [cell, before.get(prefix + cell), text]);
+  if (replaced.length > 3 || replaced.some(([, old]) => !old)) return undefined;
+  const name = ([cell, old, text]: (typeof replaced)[0]) =>
+    `${cell} ${old!.slice(0, 50)} → ${text!.slice(0, 50) || '""'}`;
+  return replaced.map(name).join(', ');
+}
+
 const placeOf = (cell: string) => {
   const [row, column] = parseCellRef(cell);
   return { row, column };
@@ -156,7 +166,7 @@ export async function changeWorkbook(
   if ('cells' in change) {
     const texts = new Map(change.cells.map(({ cell, value }) => [cell, textOf(value, cell)]));
     checkCells(sheet, [...texts.keys()]);
-    return write(file, sheet, texts);
+    return write(file, sheet, texts, undefined, nameReplaced(sheet, texts));
   }
   const book = await readWorkbook(file);
   const path = sheet.prefix!.slice(0, -1);

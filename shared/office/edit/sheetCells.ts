@@ -53,6 +53,7 @@ export class SheetCells {
   readonly rows: ReadonlyMap<number, Element>;
   readonly #cells = new Map<number, Map<number, Element>>();
   readonly #formulas = new Map<Element, PlacedFormula>();
+  readonly #columnsTo = new Map<number, ReadonlySet<number>>();
   readonly #strings: readonly string[];
 
   constructor(name: string, sheet: Document, strings: readonly string[]) {
@@ -115,8 +116,33 @@ export class SheetCells {
     );
   }
 
-  /** Whether a row sums up those above it, or says so. */
-  isTotal(row: number): boolean {
-    return isTotal(rowCells(this, row), this.name);
+  /** The columns in use from the last empty row above down to a row. */
+  #findColumnsTo(row: number): ReadonlySet<number> {
+    let start = row;
+    while (!this.#columnsTo.has(start) && this.kinds(start).size > 0) start -= 1;
+    let columns = this.#columnsTo.get(start) ?? new Set<number>();
+    for (let at = start + 1; at <= row; at++) {
+      const own = [...this.kinds(at).keys()];
+      if (own.some((column) => !columns.has(column))) columns = new Set([...columns, ...own]);
+      this.#columnsTo.set(at, columns);
+    }
+    return columns;
+  }
+
+  /** The columns of the list that some places of a row belong to. An empty one parts two lists. */
+  listColumns(row: number, places: readonly Pick<Place, 'column'>[]): ReadonlySet<number> {
+    const [above, below] = [this.#findColumnsTo(row), this.kinds(row + 1)];
+    const columns = new Set(places.map(({ column }) => column));
+    for (const column of columns) {
+      for (const next of [column - 1, column + 1]) {
+        if (above.has(next) || below.has(next)) columns.add(next);
+      }
+    }
+    return columns;
+  }
+
+  /** Whether a row sums up those above it, or says so. Beside `columns` may stand another list. */
+  isTotal(row: number, columns?: Iterable<number>): boolean {
+    return isTotal(rowCells(this, row, columns), this.name);
   }
 }

@@ -1,6 +1,6 @@
 /** Whether a row sums up those above it, or says so. */
 import { SUMMARY, TOTAL } from '../cells/totalLabels.ts';
-import { findReferences } from '../formulas/formulaSyntax.ts';
+import { findReferences, movedFormula } from '../formulas/formulaSyntax.ts';
 import { type NamedTables, spellOutTables } from '../formulas/tableNames.ts';
 import type { SheetCells } from './sheetCells.ts';
 
@@ -27,19 +27,9 @@ export interface RowCell {
   readonly above: string;
 }
 
-/** The cells that a formula in this row reads, told from there. */
-const readFrom = (row: number, formula: string) =>
-  findReferences(formula)
-    .flatMap(({ first, last }) => [first, last])
-    .map((corner) => `${corner.column} ${corner.row - (corner.isRowFixed ? 0 : row)}`)
-    .join();
-
 /** As `C6/B6` does under `C5/B5`. */
-function goesOn({ row, formula, above }: RowCell): boolean {
-  if (THIS_ROW.test(formula)) return true;
-  const read = readFrom(row, formula);
-  return read !== '' && read === readFrom(row - 1, above);
-}
+const goesOn = ({ formula, above }: RowCell) =>
+  THIS_ROW.test(formula) || (above !== '' && movedFormula(above, 1, 0) === formula);
 
 /** Whether the texts of a row name it a sum of those above. 数据汇总 beside a name is a task. */
 function isNamedSummary(cells: readonly RowCell[]): boolean {

@@ -47,9 +47,19 @@ function isLike(cells: SheetCells, row: number, other: number): boolean {
   );
 }
 
-/** The columns that new rows leave empty, though those beside have a formula there that could go on. */
-function findUnfilled(cells: SheetCells, rows: readonly number[]): Unfilled[] {
-  const entries = rows.filter((row) => !cells.isTotal(row));
+/** The rows in which all that a list has is new. Beside it another may go on. */
+const findEntries = (cells: SheetCells, added: readonly Place[]): number[] =>
+  Array.from(Map.groupBy(added, ({ row }) => row))
+    .filter(([row, own]) => {
+      const columns = cells.listColumns(row, own);
+      const filled = [...cells.kinds(row).keys()].filter((column) => columns.has(column));
+      return filled.length === own.length && !cells.isTotal(row, columns);
+    })
+    .map(([row]) => row)
+    .toSorted((one, other) => one - other);
+
+/** The columns that new entries leave empty, though those beside have a formula there that could go on. */
+function findUnfilled(cells: SheetCells, entries: readonly number[]): Unfilled[] {
   const [first = 0, last = first] = [entries[0], entries.at(-1)];
   const beside = [first - 1, last + 1].filter((row) => isLike(cells, first, row));
   const places = beside.flatMap((row) =>
@@ -89,6 +99,12 @@ function findUnfilled(cells: SheetCells, rows: readonly number[]): Unfilled[] {
   });
 }
 
+/** Such as "30.12.2026" or "84,20 €" below dates or amounts: nothing counts it. */
+const isTextBelowNumbers = (cells: SheetCells, { row, column }: Place) =>
+  cells.kinds(row).get(column) === 'text' &&
+  /^\P{L}*\d\P{L}*$/u.test(cells.text(row, column)) &&
+  [row - 1, row - 2].every((above) => cells.kinds(above).get(column) === 'number');
+
 /** `shown` are the sheets as reading shows them, and `path` leads to the changed one. */
 export function describeChange(
   book: Workbook,
@@ -119,7 +135,7 @@ export function describeChange(
   const results = changed.all.filter(
     ({ row, column }) => cells.formula(row, column) && !rows.has(row),
   );
-  const unfilled = findUnfilled(cells, newRows);
+  const unfilled = findUnfilled(cells, findEntries(cells, changed.added));
   const texts = unfilled.map(({ text }) => text);
   return [
     ...someOf(newRows, showRow),
@@ -129,6 +145,10 @@ export function describeChange(
       findOverlooking(cells, { sheets, names }, [...changed.added, ...unfilled]),
     ),
     ...remark('Without formula', texts),
+    ...remark(
+      'Text below numbers',
+      changed.all.filter((place) => isTextBelowNumbers(cells, place)).map(showResult),
+    ),
     ...remark('Also read by', findMisled(cells, sheets, changed)),
   ];
 }

@@ -32,19 +32,6 @@ export interface ListPlace {
   readonly goesOn: boolean;
 }
 
-/** The columns that those of the new cells have beside them; an empty one parts two lists. */
-function findColumns(cells: SheetCells, row: number, given: readonly NewCell[]): Set<number> {
-  const inUse = new Set(cells.kinds(row + 1).keys());
-  for (let at = row; cells.kinds(at).size > 0; at--) {
-    for (const column of cells.kinds(at).keys()) inUse.add(column);
-  }
-  const own = new Set(given.map(({ column }) => column));
-  for (const column of own) {
-    for (const next of [column - 1, column + 1]) if (inUse.has(next)) own.add(next);
-  }
-  return own;
-}
-
 /** For a new group with its subtotal, the rows of the one above that look like its own. */
 function findGroupAbove(cells: SheetCells, below: number, subtotals: ListPlace['subtotals']) {
   const summed = subtotals
@@ -57,11 +44,6 @@ function findGroupAbove(cells: SheetCells, below: number, subtotals: ListPlace['
     return own && row < own.first ? summed.first - 1 : below - 1;
   };
 }
-
-type RowKinds = ReturnType<SheetCells['kinds']>;
-
-const isAlike = (one: RowKinds, other: RowKinds) =>
-  one.size === other.size && Array.from(one).every(([column, kind]) => other.get(column) === kind);
 
 /** Whether a row is the heading of the list below, or the total of another. */
 function isHeading(cells: SheetCells, row: number): boolean {
@@ -76,9 +58,7 @@ function isHeading(cells: SheetCells, row: number): boolean {
   if (cells.isTotal(row) && holdsNumber) {
     return [...own].some(([column, kind]) => kind === 'number' && next.get(column) === 'number');
   }
-  // The name of a group stands alone above its first entry. Below names may stand their number.
-  const isName = own.size > 1 && [row - 1, row - 2].every((one) => isAlike(own, cells.kinds(one)));
-  return !holdsNumber && !isName && [...next.values()].includes('number');
+  return !holdsNumber && [...next.values()].includes('number');
 }
 
 /** Whether totals and the like read a list that begins right below a row, such as one with weights. */
@@ -116,17 +96,18 @@ export function findListPlace(cells: SheetCells, { below, count, given }: NewRow
   // The next row of a plan that is all formulas needs nothing given.
   const filled = [...cells.kinds(model).keys()];
   const isPlan = given.length === 0 && filled.every((column) => cells.formula(model, column));
+  const columns = isPlan ? new Set(filled) : cells.listColumns(model, given);
   const goesOn =
     isCounted &&
     (isPlan || rows.size === count) &&
-    (inGroup !== undefined || !cells.isTotal(model));
+    (inGroup !== undefined || !cells.isTotal(model, columns));
   return {
     cells,
     side: isBelow ? 'below' : 'above',
     isCounted,
     subtotals,
     modelOf: inGroup ?? (() => model),
-    columns: isPlan ? new Set(filled) : findColumns(cells, model, given),
+    columns,
     goesOn,
   };
 }

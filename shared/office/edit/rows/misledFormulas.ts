@@ -23,12 +23,19 @@ export function findMisled(
   if (gone.length === 0) return [];
   const now = all.flatMap(readNow);
   const moved = gone.filter(({ formula }) => isRead(formula, now));
+  // The total of a column whose formulas stand in another one now.
+  const totals = own.formulas.filter(({ column, text }) =>
+    ownReferences(text).some(
+      (read) =>
+        read.isRange && moved.some((place) => place.column === column && covers(read, place)),
+    ),
+  );
   const changed = new Set(all.map(({ row, column }) => `${column} ${row}`));
   const left = own.formulas.filter(({ row, column }) => !changed.has(`${column} ${row}`));
 
   return sheets.flatMap((cells) => {
     // In its own list, a formula may well read what is typed there now.
-    const misread = cells === own ? moved : gone;
+    const misread = [...(cells === own ? moved : gone), ...totals];
     const misled = (cells === own ? left : cells.formulas).filter(({ row, text }) => {
       const reads = findReferences(text).filter(
         ({ isRange, sheet = cells.name }) => !isRange && sheet === own.name,

@@ -67,8 +67,7 @@ class Entries {
 
   constructor(cells: SheetCells, added: readonly Place[]) {
     this.#cells = cells;
-    const entries = added.filter(({ row }) => !cells.isTotal(row));
-    this.#byRow = Map.groupBy(entries, ({ row }) => row);
+    this.#byRow = Map.groupBy(added, ({ row }) => row);
   }
 
   #reads(reader: Place, place: Place): boolean {
@@ -76,18 +75,26 @@ class Entries {
     return ownReferences(formula).some((read) => covers(read, place));
   }
 
+  /** Of its own list: another may go on beside it. */
+  #isTotal(place: Place): boolean {
+    return this.#cells.isTotal(place.row, this.#cells.listColumns(place.row, [place]));
+  }
+
   /** Whether an entry is what the cells of `range` are, up to that `beside` it. */
   #continues(entry: Place, beside: Place, isLast: boolean): boolean {
+    const isTotal = this.#isTotal(beside);
+    // A new total belongs to a sum of totals alone.
+    if (this.#isTotal(entry) && !isTotal) return false;
     const goesOn = this.#reads(entry, beside);
     // Who shows the last balance means whichever is the last.
     if (isLast) return goesOn && this.#cells.goesOn(entry.row, entry.column);
     // What comes above a total belongs to it.
-    const isTotal = findSummed(this.#cells.formula(beside.row, beside.column), beside.column);
-    if (entry.row < beside.row && isTotal) return false;
+    const isSum = findSummed(this.#cells.formula(beside.row, beside.column), beside.column);
+    if (entry.row < beside.row && (isTotal || isSum)) return false;
     const kind = this.#cells.kinds(beside.row).get(beside.column);
     // A formula that is still missing will give a number. Above or below a gap may stand anything.
     const own = this.#cells.kinds(entry.row).get(entry.column) ?? 'number';
-    return !goesOn && (kind ? kind === own : entry.row !== beside.row);
+    return !goesOn && (kind ? kind === own : own === 'number' && entry.row !== beside.row);
   }
 
   /** Whether a new row has come under the total of the list that ends with `last`. Of two cells, it may be a tax. */

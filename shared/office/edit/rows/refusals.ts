@@ -4,7 +4,7 @@ import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { xmlElements } from '../../xmlParts.ts';
 import { touches, type RowChange } from './newPlaces.ts';
 import type { NewRows } from './joinedList.ts';
-import { findSummed, type SheetCells } from '../sheetCells.ts';
+import { findSummed, isOfRow, type SheetCells } from '../sheetCells.ts';
 import type { Workbook } from './workbook.ts';
 
 /** A table keeps its heading, its totals and one row, and a pivot table stays as it is. */
@@ -76,13 +76,14 @@ export function checkRemoval(sheet: Document, cells: SheetCells, change: RowChan
     for (let column = left; column <= right; column++) inUse.add(column);
   }
   for (const row of rows.filter(change.isGone)) {
-    const texts = Array.from(cells.kinds(row)).flatMap(([column, kind]) =>
-      kind === 'text' ? [column] : [],
+    // What is worked out from a row belongs to it.
+    const typed = Array.from(cells.kinds(row).keys()).filter(
+      (column) => !isOfRow(cells.formula(row, column), row),
     );
-    const other = texts.find((text, index) => {
-      const before = texts[index - 1] ?? text;
-      return Array.from({ length: text - before }, (_, step) => before + step).some(
-        (column) => !inUse.has(column),
+    const other = typed.find((column, index) => {
+      const before = typed[index - 1] ?? column;
+      return Array.from({ length: column - before }, (_, step) => before + step).some(
+        (one) => !inUse.has(one),
       );
     });
     if (other === undefined) continue;

@@ -10,7 +10,7 @@ import { afterChange } from './movedFormulas.ts';
 import type { ListPlace } from './joinedList.ts';
 import { movedRange, type RowChange, rowsAfter, touches } from './newPlaces.ts';
 import type { RunningColumn } from './runningColumns.ts';
-import type { SheetCells } from '../sheetCells.ts';
+import { rowNumber, type SheetCells } from '../sheetCells.ts';
 import { GONE, withNewTerms } from './sumsOfCells.ts';
 
 /** Moves the cells that a formula fills, and those that a table of trials puts its values into. */
@@ -53,15 +53,14 @@ export function moveCellFormulas(
     const reference = columnLetters(column) + row;
     const [formula] = childElements(cell, 'f');
     if (isOwn) moveFilled(formula!, reference, change);
-    if (isOwn && change.isGone(row)) continue;
+    // A merged cell may have moved to a row that stays.
+    if (isOwn && change.isGone(rowNumber(cell.parentNode as Element))) continue;
     const now = isOwn ? change.after(row) : row;
     const own = running.find((one) => one.column === column && one.start <= now && now <= one.end);
-    const isFilled =
-      change.grows !== 'below' || cells.goesOn(row, column) || cells.goesOn(row + 1, column);
     const moved =
       isOwn && own
         ? textInColumn(cells, own, change, now)
-        : `=${afterChange(old, change, { sheet: cells.name, ...(isOwn && { row, column, isFilled }) })}`;
+        : `=${afterChange(old, change, { sheet: cells.name, ...(isOwn && { row, column }) })}`;
     if (!moved.startsWith('=')) {
       writeCell(cell, 'v', moved);
       if (!moved && styleOf(cell) === '0') cell.parentNode!.removeChild(cell);
