@@ -69,10 +69,8 @@ const page = `<!doctype html>
       addEventListener('message', ({ source, data, ports }) => {
         if (source === host) {
           // The answer takes a way that the app does not know.
-          if (ports[0]) {
-            const { isActive, hasBeenActive } = navigator.userActivation;
-            ports[0].postMessage(data.method === 'orvane/was-in-use' ? hasBeenActive : isActive);
-          } else if (data && data.method === 'orvane/print') printPage(data.params.html);
+          if (ports[0]) ports[0].postMessage(navigator.userActivation.isActive);
+          else if (data && data.method === 'orvane/print') printPage(data.params.html);
           else if (data && data.method === 'ui/notifications/sandbox-resource-ready') show(data.params);
           else if (inner) {
             inner.contentWindow.postMessage(data, '*');

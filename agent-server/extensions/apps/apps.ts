@@ -21,8 +21,9 @@ const createApp = ownTool({
   description:
     'Store a small app and open it in a window of its own. Only when the user asks for an app. ' +
     'It is one complete HTML page with inline styles and scripts, run in a sandbox: no network, ' +
-    'libraries, pop-ups, alert or confirm. What it has in localStorage is kept. It must store each ' +
-    'change at once, not when it closes.',
+    'libraries, IndexedDB, full screen, pop-ups, alert or confirm. It opens web and mail addresses ' +
+    'by links, not by `location`. What it has in localStorage is kept. It must store each change at ' +
+    'once, not when it closes.',
   input: z.object({
     name: appFields.name.describe('Like "unit-converter" or "番茄钟"; the title of its window'),
     description: appFields.description,

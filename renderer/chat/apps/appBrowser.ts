@@ -9,8 +9,10 @@ export interface LeftPage {
  * sandbox refuses is asked of the window, which does it after a click or key in the app.
  */
 export function playBrowser(hash: string): void {
+  // A page may call a variable of its own `parent`.
+  const host = parent;
   const tell = (method: string, params: object) =>
-    parent.postMessage({ jsonrpc: '2.0', method, params }, '*');
+    host.postMessage({ jsonrpc: '2.0', method, params }, '*');
   // The proxy page names each frame that it makes. One that loads itself again still has the entries
   // of its start: the window shows it with the present ones.
   if (window.name !== 'orvane-new') {
@@ -29,22 +31,40 @@ export function playBrowser(hash: string): void {
   function follow(url: string, name = ''): void {
     if (/^(?:blob|data):/i.test(url)) void save(url, name);
     else
-      parent.postMessage({ jsonrpc: '2.0', id: url, method: 'ui/open-link', params: { url } }, '*');
+      host.postMessage({ jsonrpc: '2.0', id: url, method: 'ui/open-link', params: { url } }, '*');
+  }
+  // Its address cannot change, which is no reason to end a page's step.
+  for (const method of ['pushState', 'replaceState'] as const) {
+    const change = history[method].bind(history);
+    history[method] = (state, title, url) => {
+      try {
+        change(state, title, url);
+      } catch {
+        change(state, title);
+      }
+    };
+  }
+  // Where a browser lacks these, pages hand out a file by a link.
+  for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
+    Reflect.deleteProperty(window, name);
   }
   window.open = (url = '') => {
     follow(String(url));
     return null;
   };
-  addEventListener('click', (event) => {
-    const { target, defaultPrevented } = event;
-    const link = target instanceof Element ? target.closest<HTMLAnchorElement>('a[href]') : null;
+  function followLink(this: HTMLAnchorElement, event: Event): void {
     // Links within the page are left to the browser.
-    if (!link || defaultPrevented || /^(?:about|javascript):/i.test(link.href)) return;
+    if (event.defaultPrevented || /^(?:about|javascript):/i.test(this.href)) return;
     event.preventDefault();
     // In a text that is being written, a click only places the cursor.
-    if (link.isContentEditable) return;
-    follow(link.href, link.download);
-  });
+    if (!this.isContentEditable) follow(this.href, this.download);
+  }
+  // The link itself hears it: dialogs often keep clicks from the page around them.
+  const hear = ({ target }: Event) => {
+    const link = (target as Element).closest?.<HTMLAnchorElement>('a[href]');
+    link?.addEventListener('click', followLink, { once: true });
+  };
+  addEventListener('click', hear, true);
   // Only a link that is in the page tells the window that it was clicked.
   HTMLAnchorElement.prototype.click = function clickInPage() {
     const isOutside = !this.isConnected;
@@ -68,10 +88,11 @@ export function playBrowser(hash: string): void {
   });
 
   window.print = () => {
+    dispatchEvent(new Event('beforeprint'));
     const page = document.documentElement.cloneNode(true) as HTMLElement;
-    const fields = 'input, textarea, option, canvas';
+    const fields = 'input, textarea, option, canvas, img[src^="blob:"]';
     const copies = page.querySelectorAll(fields);
-    // A copy has neither what was entered nor what was drawn.
+    // A copy has neither what was entered nor what was drawn, and `blob:` leads nowhere outside.
     for (const [index, field] of document.querySelectorAll(fields).entries()) {
       const copy = copies[index]!;
       if (field instanceof HTMLCanvasElement) {
@@ -79,6 +100,11 @@ export function playBrowser(hash: string): void {
         picture.src = field.toDataURL();
         for (const { name, value } of field.attributes) picture.setAttribute(name, value);
         copy.replaceWith(picture);
+      } else if (field instanceof HTMLImageElement) {
+        const drawn = document.createElement('canvas');
+        [drawn.width, drawn.height] = [field.naturalWidth, field.naturalHeight];
+        if (field.naturalWidth > 0) drawn.getContext('2d')!.drawImage(field, 0, 0);
+        copy.setAttribute('src', drawn.toDataURL('image/webp'));
       } else if (field instanceof HTMLOptionElement) {
         copy.toggleAttribute('selected', field.selected);
       } else if (field instanceof HTMLTextAreaElement) copy.textContent = field.value;
@@ -88,6 +114,7 @@ export function playBrowser(hash: string): void {
       }
     }
     tell('orvane/print', { html: page.outerHTML });
+    dispatchEvent(new Event('afterprint'));
   };
 
   navigator.clipboard.writeText = async (text) => {

@@ -10,6 +10,8 @@ const RETRY_MS = 1_000;
  * next ones wait together.
  */
 function playStorage(name: 'localStorage' | 'sessionStorage', kept: [string, string][]): void {
+  // A page may call a variable of its own `parent`.
+  const host = parent;
   // As in browsers; counted in characters.
   const limit = 5 * 1024 * 1024;
   const texts = new Map(kept);
@@ -26,7 +28,7 @@ function playStorage(name: 'localStorage' | 'sessionStorage', kept: [string, str
     isKeeping = true;
     const params = { changes: [...changes] };
     changes.clear();
-    parent.postMessage({ jsonrpc: '2.0', method: 'orvane/keep', params }, '*');
+    host.postMessage({ jsonrpc: '2.0', method: 'orvane/keep', params }, '*');
   }
   function goOn(): void {
     isKeeping = false;

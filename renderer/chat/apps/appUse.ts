@@ -38,22 +38,17 @@ export class AppUse {
     return isRecent;
   }
 
-  /** Whether the user has clicked or typed in the app since it opened. */
-  hasBegun(): Promise<boolean> {
-    return this.#ask('orvane/was-in-use');
-  }
-
   /** Tells the page between the app and this window something. */
   tell(message: object, ...ports: MessagePort[]): void {
     this.#frame.contentWindow?.postMessage(message, '*', ports);
   }
 
-  async #ask(method = 'orvane/is-in-use'): Promise<boolean> {
+  async #ask(): Promise<boolean> {
     const { port1, port2 } = new MessageChannel();
     const { promise, resolve } = Promise.withResolvers<unknown>();
     port1.addEventListener('message', ({ data }) => resolve(data));
     port1.start();
-    this.tell({ method }, port2);
+    this.tell({ method: 'orvane/is-in-use' }, port2);
     const answer = await Promise.race([promise, pause(ANSWER_LIMIT_MS)]);
     port1.close();
     return answer === true;

@@ -3,15 +3,12 @@ import { expect, test, vi } from 'vitest';
 import type { AppUse } from './appUse.ts';
 import { appWishes } from './appWishes.ts';
 
-test('an app notifies once it was used, and each of its notifications is seen', async () => {
+test('each notification of an app is seen', async () => {
   vi.useFakeTimers();
   const seen: string[] = [];
   bridge.showNotification = ({ title }) => void seen.push(title);
-  let hasBegun = false;
-  const use = { hasBegun: async () => hasBegun } as AppUse;
+  const use = {} as AppUse;
   const notify = (title: string) => appWishes.get('orvane/notify')?.({ title, body: '' }, use);
-  await notify('unasked');
-  hasBegun = true;
   for (let count = 1; count <= 20; count += 1) void notify(`Tea ${count}`);
   await vi.advanceTimersByTimeAsync(1);
   expect(seen).toEqual(['Tea 1']);

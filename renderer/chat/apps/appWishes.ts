@@ -9,8 +9,9 @@ const MOST_NOTICES = 10;
 
 const notices: JsonObject[] = [];
 
-async function notify(notice: JsonObject, use: AppUse): Promise<void> {
-  if (!(await use.hasBegun()) || notices.length === MOST_NOTICES) return;
+/** Also before the first click: who opens a reminder in the morning leaves it alone. */
+async function notify(notice: JsonObject): Promise<void> {
+  if (notices.length === MOST_NOTICES) return;
   if (notices.push(notice) > 1) return;
   for (; notices[0]; notices.shift()) {
     const { title, body } = notices[0];
