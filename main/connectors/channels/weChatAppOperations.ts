@@ -19,7 +19,7 @@ import { accountText, nameWeChatIds } from './weChatNames.ts';
 import { isCalendarDate, LARGEST_IMAGE } from './weChatTexts.ts';
 
 const LONGEST_PARAMETERS = 58_000;
-/** Of the parameters, in the question to the user. */
+/** A longer answer is read piece by piece. */
 const LONGEST_ANSWER = 8_000;
 const PART_LENGTH = 7_000;
 const PAGE_OF_IDS = 100;
