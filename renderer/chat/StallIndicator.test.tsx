@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { assistant, call, step, user } from '../../tests/messages.ts';
@@ -19,22 +20,21 @@ test('half a minute without a sign of life is told, until the next sign', async 
       onStop={onStop}
     />
   );
-  const { container, rerender } = await renderScreen(line('thinking'));
-  const after = async (seconds: number) => {
-    await vi.advanceTimersByTimeAsync(seconds * 1_000);
-    await new Promise((drawn) => requestIdleCallback(drawn));
+  const { container, rerender } = await renderScreen(line('waitingForUserInput'));
+  const after = (seconds: number) => {
+    flushSync(() => vi.advanceTimersByTime(seconds * 1_000));
     return container.textContent;
   };
-  expect(await after(29)).toBe('Orvane is thinking…');
-  expect(await after(1)).toContain('等待模型返回内容 已 30 秒 无新进展');
-  expect(await after(95)).toContain('已 2 分 5 秒 无新进展');
+  expect(after(300)).toBe('Orvane is waiting…');
+  await rerender(line('streaming'));
+  expect(after(29)).toBe('Orvane is working on it…');
+  await rerender(line('thinking'));
+  expect(after(29)).toBe('Orvane is thinking…');
+  expect(after(1)).toContain('等待模型返回内容 已 30 秒 无新进展');
+  expect(after(95)).toContain('已 2 分 5 秒 无新进展');
+  vi.useRealTimers();
   await page.getByRole('button', { name: '停止本轮' }).click();
   expect(onStop).toHaveBeenCalledOnce();
-
-  await rerender(line('streaming'));
-  expect(await after(29)).toBe('Orvane is working on it…');
-  await rerender(line('waitingForUserInput'));
-  expect(await after(300)).toBe('Orvane is waiting…');
 });
 
 test('a wait that the provider asked for can be ended at once', async () => {
