@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { DesktopBridge } from '../../../shared/bridge.ts';
+import { makeWorkbook } from '../../../shared/office/make/sheets/makeWorkbook.ts';
 import { bridge, renderScreen } from '../../../tests/screen.tsx';
 import { smallPdf } from '../../../tests/smallPdf.ts';
 import { MessageBoxHost } from '../../shell/dialogs/MessageBoxHost.tsx';
@@ -155,6 +156,28 @@ test('a tab that is not on the screen ignores the key; the old text is no edit; 
   await expect.element(button('编辑')).toHaveFocus();
   expect(status).toHaveBeenLastCalledWith(false, false);
   expect(saveDocument).not.toHaveBeenCalled();
+});
+
+test('a column of formulas and its heading stand as its results do', async () => {
+  const headings = ['品名', '数量', '金额', '等级', '到期', '折后', '抽查'];
+  const row = (name: string, count: number, at: number) => [
+    name,
+    count,
+    `=B${at}*3`,
+    `=IF(C${at}>100,"高","低")`,
+    `=DATE(2026,12,B${at})`,
+    `=IF(B${at}>9,C${at}*0.9,"")`,
+    // The only one that is stored without a result.
+    `=RAND()*B${at}`,
+  ];
+  const columns = headings.map((header) => ({ header }));
+  const rows = [row('茶', 40, 2), row('水', 3, 3), row('糖', 5, 4)];
+  await edit('a.xlsx', new Uint8Array(await makeWorkbook([{ name: 'a', columns, rows }])));
+  const cell = (name: string) => page.getByRole('textbox', { name, exact: true });
+  await expect.element(cell('A1')).toBeVisible();
+  const standsAtEnd = (name: string) => getComputedStyle(cell(name).element()).textAlign === 'end';
+  const cells = Array.from('ABCDEFG', (column) => [`${column}1`, `${column}3`]).flat();
+  expect(cells.filter(standsAtEnd).join(' ')).toBe('B1 B3 C1 C3 F1 F3 G1 G3');
 });
 
 test.each<[string, BlobPart, string]>([

@@ -10,6 +10,11 @@ export interface EditField extends ParagraphLook {
   readonly locked?: boolean;
   /** A cell that holds no number, whatever it looks like. */
   readonly isText?: boolean;
+  /**
+   * What a formula gives. Dates are texts here, since they stand like them, and without a stored
+   * result a number is to be expected.
+   */
+  readonly result?: 'number' | 'text' | 'nothing';
   /** What a number in this cell may be typed with, such as `%`; "@" for a cell of texts. */
   readonly marks?: string;
 }

@@ -41,7 +41,12 @@ export interface Sheet {
   readonly tables: readonly Document[];
 }
 
-type ReadCell = Pick<EditField, 'value' | 'isText'> & { locked: boolean };
+type ReadCell = Pick<EditField, 'value' | 'isText' | 'result'> & { locked: boolean };
+
+function isDate(cell: Element, { styles, startsIn1904 }: WorkbookTables): boolean {
+  const style = styleOf(cell);
+  return styles.showsDate(style) || (!startsIn1904 && !!shownTime(styles.formatOf(style)));
+}
 
 function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   const type = cell.getAttribute('t') || 'n';
@@ -50,18 +55,20 @@ function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   if (formula) {
     const isPlain = /^(?:|normal|shared)$/.test(formula.getAttribute('t') ?? '');
     const locked = !(workbook.takesFormulas && isPlain);
-    return { value: `=${formula.textContent || stored}`, locked };
+    const isEmpty = type === 'str' && !stored;
+    const isNumber = type === 'n' && !isDate(cell, workbook);
+    const result = isEmpty ? 'nothing' : isNumber ? 'number' : 'text';
+    return { value: `=${formula.textContent || stored}`, locked, result };
   }
   if (type === 'inlineStr') return { value: xmlText(cell), locked: false, isText: true };
   if (type === 's') {
     const value = (stored && workbook.strings[Number(stored)]) ?? '';
     return { value, locked: false, isText: true };
   }
-  const { styles, startsIn1904 } = workbook;
-  const format = styles.formatOf(styleOf(cell));
-  const isDate = styles.showsDate(styleOf(cell)) || (!startsIn1904 && shownTime(format));
-  if (type === 'n' && stored && isDate) {
-    return { value: showDate(stored, startsIn1904, format), locked: startsIn1904 };
+  if (type === 'n' && stored && isDate(cell, workbook)) {
+    const { styles, startsIn1904 } = workbook;
+    const value = showDate(stored, startsIn1904, styles.formatOf(styleOf(cell)));
+    return { value, locked: startsIn1904 };
   }
   if (type === 'b' && workbook.takesFormulas) {
     return { value: stored === '1' ? 'TRUE' : 'FALSE', locked: false };

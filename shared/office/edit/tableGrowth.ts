@@ -43,7 +43,7 @@ export function growTables(
       return (
         columns.length >= Math.min(2, right - left + 1) &&
         columns.every((column) => isEdited(columnLetters(column) + row)) &&
-        !isTotal(rowCells(cells, row, columns, named), sheetName, top) &&
+        !isTotal(rowCells(cells, row, columns, named), sheetName, top, [left, right]) &&
         ![...merged, ...others].some((other) => overlap(other, row, range))
       );
     };

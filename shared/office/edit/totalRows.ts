@@ -17,6 +17,9 @@ const DATE = /^\d{4}([-/.])\d{1,2}\1\d{1,2}\b/;
 /** Only inside a table a formula can name its own row. */
 const THIS_ROW = /\[#This Row]/i;
 
+/** The first and the last column of a list. */
+type Sides = readonly [left: number, right: number];
+
 export interface RowCell {
   readonly row: number;
   readonly column: number;
@@ -49,7 +52,7 @@ function isNamedSummary(cells: readonly RowCell[]): boolean {
  * Whether a formula right under a list sums it up, so that inside it would count itself. What also
  * reads its own row, such as a share or a rank, belongs to that row unless it adds up its own column.
  */
-function sumsUp(cell: RowCell, sheet: string, top: number): boolean {
+function sumsUp(cell: RowCell, sheet: string, top: number, [left, right]: Sides): boolean {
   const { row, column, formula, above } = cell;
   const read = findReferences(formula).filter((one) => (one.sheet ?? sheet) === sheet);
   const isOfRow =
@@ -61,7 +64,8 @@ function sumsUp(cell: RowCell, sheet: string, top: number): boolean {
     const isOwnColumn = first.column <= column && column <= last.column;
     // `B$2:B9` is written to grow with each row.
     const isRunning = first.isRowFixed && !last.isRowFixed;
-    if (!isRange || first.row >= row || last.row <= top) return false;
+    const isBeside = last.column < left || right < first.column;
+    if (!isRange || isBeside || first.row >= row || last.row <= top) return false;
     if (isOwnColumn) return !isOfRow || !isRunning;
     // Under another formula, `AVERAGE(B7:B9)` is the mean of the last three months.
     return !isOfRow && !goesOn(cell) && (!above || (first.row <= top + 1 && !isRunning));
@@ -88,4 +92,5 @@ export const isTotal = (
   cells: readonly RowCell[],
   sheet: string,
   top = (cells[0]?.row ?? 0) - 2,
-): boolean => isNamedSummary(cells) || cells.some((cell) => sumsUp(cell, sheet, top));
+  sides: Sides = [1, Infinity],
+): boolean => isNamedSummary(cells) || cells.some((cell) => sumsUp(cell, sheet, top, sides));

@@ -79,10 +79,10 @@ function listGroup(group: number, size: number, total: number): number[] {
 /** Columns of which most cells under the heading are figures, which also the preview puts at their end. */
 function findFigures({ fields }: EditPage): ReadonlySet<string> {
   const figures = new Map<string, number>();
-  for (const { id, value } of fields) {
-    if (!value || /\D1$/.test(id)) continue;
+  for (const { id, value, result = FIGURE.test(value) ? 'number' : 'text' } of fields) {
+    if (!value || result === 'nothing' || /\D1$/.test(id)) continue;
     const column = columnOf(id);
-    figures.set(column, (figures.get(column) ?? 0) + (FIGURE.test(value) ? 1 : -1));
+    figures.set(column, (figures.get(column) ?? 0) + (result === 'number' ? 1 : -1));
   }
   return new Set(Array.from(figures).flatMap(([column, count]) => (count > 0 ? column : [])));
 }
