@@ -14,7 +14,7 @@ import { endOrphanedGroups } from './extensions/processGroup.ts';
 import { LiveVoice } from './liveVoice/liveVoice.ts';
 import { DEMO_MODEL, openProviders } from './models/directory.ts';
 import { localModelMethods } from './models/local/methods.ts';
-import { providerMethods } from './models/methods.ts';
+import { providerMethods } from './models/methods/providerMethods.ts';
 import { promptMethods } from './prompts/methods.ts';
 import { recipeMethods } from './recipes/methods.ts';
 import { RecipeCommands } from './recipes/recipeCommands.ts';

@@ -6,7 +6,7 @@ import {
   type ProviderDirectory,
 } from '../contracts.ts';
 import { apiUrl, endpointOf, engineOf, requireKey } from './endpoints.ts';
-import { fetchModels, Inventories } from './inventory.ts';
+import { fetchModels, Inventories, type ListedModel } from './inventory.ts';
 import { cannotSee, withoutKnown, withoutRefused } from './leaveOut.ts';
 import { loadLessons, NO_LESSONS } from './lessons.ts';
 import { isCloud, isRemote, ProviderSettings, type Provider } from './providers.ts';
@@ -31,15 +31,14 @@ export interface ModelChoice {
 }
 
 /** The directory with what the settings screens need besides. */
-export interface Providers extends ProviderDirectory {
+export interface Providers extends Required<ProviderDirectory> {
   settings: ProviderSettings;
   inventories: Inventories;
   local: LocalModels;
   config: WritableConfigStore;
   /** The default that was chosen or that the environment names, without the demo model. */
   chosenDefault(): Promise<ModelChoice | undefined>;
-  /** The model that a provider starts with; an empty text when none is known. */
-  firstModel(provider: Provider): Promise<string>;
+  listModels(provider: Provider): Promise<ListedModel[]>;
 }
 
 export function openProviders(root: string, config: WritableConfigStore): Providers {
@@ -47,11 +46,16 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
   const inventories = new Inventories(root, settings);
   const local = new LocalModels(root, config);
 
-  async function firstModel(provider: Provider): Promise<string> {
-    if (provider.kind === 'demo') return DEMO_MODEL;
-    if (provider.kind === 'local') return (await local.ready())[0] ?? '';
-    return provider.models[0]?.name ?? (await inventories.read(provider)).models[0]?.id ?? '';
+  async function listModels(provider: Provider): Promise<ListedModel[]> {
+    if (provider.kind === 'demo') return [{ id: DEMO_MODEL, name: provider.name }];
+    if (provider.kind === 'local') return (await local.ready()).map((id) => ({ id, name: id }));
+    if (!provider.custom) return (await inventories.read(provider)).models;
+    return provider.models.map((model) => {
+      return { id: model.name, name: model.name, contextLimit: model.context_limit };
+    });
   }
+
+  const firstModel = async (provider: Provider) => (await listModels(provider))[0]?.id ?? '';
 
   async function chosenDefault(): Promise<ModelChoice | undefined> {
     const stored = choiceOf(await config.readAll());
@@ -66,7 +70,7 @@ export function openProviders(root: string, config: WritableConfigStore): Provid
     inventories,
     local,
     config,
-    firstModel,
+    listModels,
     chosenDefault,
     has: async (id) => (await settings.find(id)) !== undefined,
     defaultModel: async () => (await chosenDefault()) ?? { provider: 'demo', model: DEMO_MODEL },

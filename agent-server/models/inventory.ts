@@ -5,7 +5,7 @@ import { messageOf, ModelError, type JsonObject } from '../contracts.ts';
 import { apiUrl, endpointOf, signInHeaders } from './endpoints.ts';
 import { connectionError, notAnInterface, readFailure } from './modelCall.ts';
 import { toModelError } from './refusals.ts';
-import type { Provider, ProviderSettings } from './providers.ts';
+import { isRemote, type Provider, type ProviderSettings } from './providers.ts';
 
 const REQUEST_LIMIT_MS = 15_000;
 const FRESH_MS = 24 * 60 * 60 * 1000;
@@ -74,6 +74,11 @@ export class Inventories {
   #path(provider: Provider): string {
     return join(this.#folder, `${provider.id}.json`);
   }
+}
+
+/** Custom providers show the models their users have named. */
+export function canRefresh(provider: Provider): boolean {
+  return isRemote(provider) && !provider.custom;
 }
 
 export function isStale({ updatedAt }: Inventory): boolean {

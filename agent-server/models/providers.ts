@@ -121,6 +121,16 @@ export class ProviderSettings {
     return known && this.#complete(known, await this.#config.readAll());
   }
 
+  async get(id: string): Promise<Provider> {
+    const provider = await this.find(id);
+    if (!provider) throw new Error(`没有模型服务“${id}”。`);
+    return provider;
+  }
+
+  async status(id: string) {
+    return { providerId: id, isConfigured: (await this.find(id))?.configured ?? false };
+  }
+
   /** Stores the given settings; undefined removes one. */
   async save(provider: Provider, values: Record<string, string | undefined>): Promise<void> {
     const unknown = Object.keys(values).find(

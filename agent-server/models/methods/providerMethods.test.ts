@@ -5,14 +5,14 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createNimbrelClient } from '../../renderer/agent/connection/agentMethods.ts';
-import { expectMode } from '../../tests/expectMode.ts';
-import { startModelServer } from '../../tests/journeys/modelServer.ts';
-import { configMethods } from '../config/methods.ts';
-import { openConfigStore } from '../config/store.ts';
-import type { JsonObject } from '../contracts.ts';
-import { openProviders } from './directory.ts';
-import { providerMethods } from './methods.ts';
+import { createNimbrelClient } from '../../../renderer/agent/connection/agentMethods.ts';
+import { expectMode } from '../../../tests/expectMode.ts';
+import { startModelServer } from '../../../tests/journeys/modelServer.ts';
+import { configMethods } from '../../config/methods.ts';
+import { openConfigStore } from '../../config/store.ts';
+import type { JsonObject } from '../../contracts.ts';
+import { openProviders } from '../directory.ts';
+import { providerMethods } from './providerMethods.ts';
 
 /** The requests a provider got: path and key. */
 const asked: [string | undefined, string | undefined][] = [];
