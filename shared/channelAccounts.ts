@@ -1,4 +1,5 @@
 /** The official accounts and companies that a user has connected, as core and window see them. */
+import { isObject } from './jsonObject.ts';
 
 export type ChannelPlatform = 'wechat' | 'wecom';
 /** By an administrator's scan, held by the cloud, or by credentials kept on this computer. */
@@ -24,7 +25,6 @@ export interface ChannelAccounts {
 }
 
 type Request = (operation: string, data: Record<string, unknown>) => Promise<unknown>;
-type Reply = Readonly<Record<string, unknown>>;
 
 const sources = [
   { platform: 'wechat', authorization: 'scan', operation: 'scanStatus' },
@@ -34,16 +34,14 @@ const sources = [
 ] as const;
 type Source = (typeof sources)[number];
 
-const isReply = (value: unknown): value is Reply => typeof value === 'object' && value !== null;
-
 const states = ['connected', 'expired', 'revoked'] as const;
 
 function readAccounts({ platform, authorization }: Source, answer: unknown): ChannelAccount[] {
-  const reply = isReply(answer) ? answer : {};
+  const reply = isObject(answer) ? answer : {};
   const several = authorization === 'scan' ? reply['accounts'] : undefined;
   const single = reply['configured'] === true ? [reply] : [];
   const candidates: readonly unknown[] = Array.isArray(several) ? several : single;
-  return candidates.filter(isReply).flatMap(({ account, name, state, verified }) => {
+  return candidates.filter(isObject).flatMap(({ account, name, state, verified }) => {
     if (typeof account !== 'string' || !account) return [];
     return {
       key: `${platform}:${authorization}:${account}`,

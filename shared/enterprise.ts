@@ -1,4 +1,5 @@
 import type { BillingAccount } from './account.ts';
+import { isObject } from './jsonObject.ts';
 
 /** Of a document's text, in UTF-16 units. */
 export const knowledgeTextLimit = 24_000;
@@ -88,12 +89,9 @@ export interface EnterpriseSearchHit {
   readonly text: string;
 }
 
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null;
-
 /** Checks the answer of `list`. */
 export function readEnterpriseListing(answer: unknown): EnterpriseListing {
-  if (!isRecord(answer) || !Array.isArray(answer['teams'])) {
+  if (!isObject(answer) || !Array.isArray(answer['teams'])) {
     throw new Error('企业资料返回格式有误，请重试。');
   }
   return { ...answer, teams: answer['teams'], isStaff: answer['isStaff'] === true };
@@ -101,7 +99,7 @@ export function readEnterpriseListing(answer: unknown): EnterpriseListing {
 
 /** Checks the answer of `document`. */
 export function readEnterpriseDocumentText(answer: unknown): EnterpriseDocumentText {
-  const { revision, title, source, text } = isRecord(answer) ? answer : {};
+  const { revision, title, source, text } = isObject(answer) ? answer : {};
   if (
     typeof revision !== 'string' ||
     typeof title !== 'string' ||
@@ -115,7 +113,7 @@ export function readEnterpriseDocumentText(answer: unknown): EnterpriseDocumentT
 
 /** Checks the answer of `search`. */
 export function readEnterpriseSearchHits(answer: unknown): readonly EnterpriseSearchHit[] {
-  const hits = isRecord(answer) && answer['hits'];
+  const hits = isObject(answer) && answer['hits'];
   if (!Array.isArray(hits)) throw new Error('检索结果格式有误，请重试。');
   return hits;
 }

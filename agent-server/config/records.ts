@@ -1,8 +1,5 @@
-import type { ExtensionRecord, JsonObject } from '../contracts.ts';
-
-export function isObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
+import { isObject } from '../../shared/jsonObject.ts';
+import type { ExtensionRecord } from '../contracts.ts';
 
 export function isExtensionRecord(value: unknown): value is ExtensionRecord {
   if (!isObject(value) || typeof value['type'] !== 'string') return false;

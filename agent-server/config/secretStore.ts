@@ -6,7 +6,7 @@ import type { JsonObject } from '../contracts.ts';
 import { rm } from './busyFiles.ts';
 import { lock, readTextFile, replaceFile } from './changeFile.ts';
 import { type Keychain, KeychainError, systemKeychain } from './keychain.ts';
-import { isObject } from './records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { assign, entriesOf, entriesReader, parse, write } from './yamlFile.ts';
 
 /** By then whoever writes an entry has named it or given up. */

@@ -5,7 +5,8 @@ import type { ConfigStore, ExtensionRecord, JsonObject } from '../contracts.ts';
 import { rm } from './busyFiles.ts';
 import { changeFile, readTextFile } from './changeFile.ts';
 import { withoutOwnSecrets } from './environment.ts';
-import { extensionKey, isExtensionRecord, isObject } from './records.ts';
+import { extensionKey, isExtensionRecord } from './records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { chosenKeychain, openSecretStore, type SecretStore } from './secretStore.ts';
 import { assign, entriesOf, entriesReader, parse, soundEntries, write } from './yamlFile.ts';
 

@@ -10,7 +10,7 @@ import {
   YAMLParseError,
 } from 'yaml';
 import type { JsonObject } from '../contracts.ts';
-import { isObject } from './records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 
 /**
  * For what strangers may have written. The library compares each key with all before it, which takes

@@ -1,6 +1,7 @@
 import { isSecretField, redactSecrets } from '../../shared/secretPatterns.ts';
 import { isSecretName } from '../config/environment.ts';
-import { isObject, SECRET_MASK } from '../config/records.ts';
+import { SECRET_MASK } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 
 /** Shorter values are also parts of harmless words. */
 const SHORTEST_SECRET = 6;

@@ -2,7 +2,7 @@ import { createHmac, randomBytes } from 'node:crypto';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { coreBridge } from '../config/coreBridges.ts';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { type JsonObject, messageOf } from '../contracts.ts';
 
 const BUSY_PAUSE_MS = 50;

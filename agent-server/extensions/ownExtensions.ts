@@ -1,4 +1,5 @@
-import { extensionName, extensionTimeout, isObject } from '../config/records.ts';
+import { extensionName, extensionTimeout } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { ConfigStore, ExtensionRecord, ToolSource } from '../contracts.ts';
 import { openRecipeTools } from '../recipes/recipeTools.ts';
 import { openApps } from './apps/apps.ts';

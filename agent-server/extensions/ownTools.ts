@@ -8,7 +8,7 @@ import {
   type ToolOutcome,
   type ToolSource,
 } from '../contracts.ts';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { plainSchema } from './plainSchema.ts';
 
 /** A tool that this program runs itself. What it throws becomes the text of a failed result. */

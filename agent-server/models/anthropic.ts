@@ -1,5 +1,5 @@
 import { readServerEvents } from '../../shared/serverEvents.ts';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { ModelError, type JsonObject, type ModelEngine, type ModelEvent } from '../contracts.ts';
 import { AdaptingRequest } from './adaptingRequest.ts';
 import { anthropicBody, anthropicRules, type AnthropicHabits } from './anthropicRequest.ts';

@@ -1,4 +1,4 @@
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { JsonObject, ModelMessage, ModelPart, ModelRequest, Thinking } from '../contracts.ts';
 import type { RefusalRule } from './adaptingRequest.ts';
 import { runsWithoutThinking, withValidThinking } from './freshStart.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { CLOUD_PROVIDER_NAME, isCloudProvider } from '../../shared/cloudModels.ts';
 import { rm } from '../config/busyFiles.ts';
 import { changeFile, createFile, isMissing, readTextFile } from '../config/changeFile.ts';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { JsonObject } from '../contracts.ts';
 
 /** What a provider file holds; fields nobody here knows stay in it. */

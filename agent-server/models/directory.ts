@@ -10,7 +10,7 @@ import { fetchModels, Inventories, type ListedModel } from './inventory.ts';
 import { cannotSee, withoutKnown, withoutRefused } from './leaveOut.ts';
 import { loadLessons, NO_LESSONS } from './lessons.ts';
 import { isCloud, isRemote, ProviderSettings, type Provider } from './providers.ts';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { LocalModels } from './local/localModels.ts';
 
 export const DEMO_MODEL = 'orvane-demo';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { changeFile, readTextFile } from '../config/changeFile.ts';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { messageOf, ModelError, type JsonObject } from '../contracts.ts';
 import { apiUrl, endpointOf, signInHeaders } from './endpoints.ts';
 import { connectionError, notAnInterface, readFailure } from './modelCall.ts';

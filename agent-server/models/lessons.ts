@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { changeFile, readTextFile } from '../config/changeFile.ts';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { JsonObject } from '../contracts.ts';
 import type { Provider } from './providers.ts';
 

@@ -1,4 +1,4 @@
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { ModelError, type JsonObject, type ModelToolCall, type Tries } from '../contracts.ts';
 import type { AdaptingRequest } from './adaptingRequest.ts';
 import type { Lessons } from './lessons.ts';

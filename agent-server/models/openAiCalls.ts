@@ -1,4 +1,4 @@
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { JsonObject } from '../contracts.ts';
 import { readArguments } from './modelCall.ts';
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readServerEvents } from '../../shared/serverEvents.ts';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import {
   ModelError,
   type JsonObject,

@@ -1,5 +1,5 @@
 /** The one place that tells what a provider's refusal means. */
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { ModelError, type JsonObject, type Refused } from '../contracts.ts';
 import type { Endpoint } from './modelCall.ts';
 import { findWait } from './waits.ts';

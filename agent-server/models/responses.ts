@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readServerEvents } from '../../shared/serverEvents.ts';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { JsonObject, ModelEngine, ModelEvent, ModelRequest } from '../contracts.ts';
 import { AdaptingRequest } from './adaptingRequest.ts';
 import { FRESH_START } from './freshStart.ts';

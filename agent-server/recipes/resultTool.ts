@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { JsonObject, ToolSource } from '../contracts.ts';
 import { failure, success, text } from '../extensions/ownTools.ts';
 import { plainSchema } from '../extensions/plainSchema.ts';

@@ -1,4 +1,4 @@
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { findDangers } from '../security/commandPatterns.ts';
 import { hasHiddenCharacters } from './recipe.ts';
 

@@ -3,7 +3,7 @@ import http from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { Worker } from 'node:worker_threads';
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 
 /** Some networks let the system search for a proxy for seconds; requests then go directly. */
 const SEARCH_LIMIT_MS = 1_000;

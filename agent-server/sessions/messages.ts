@@ -1,4 +1,4 @@
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { JsonObject, ModelToolCall, ModelUsage, Thinking, ToolContent } from '../contracts.ts';
 
 /** A tool call and its result carry what a window needs to draw the step without asking again. */

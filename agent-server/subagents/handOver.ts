@@ -1,4 +1,4 @@
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { Message } from '../sessions/messages.ts';
 import type { ToolTurn } from '../turn/toolCalls.ts';
 import type { SubagentTask } from './startSubagent.ts';

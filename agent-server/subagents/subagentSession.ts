@@ -1,4 +1,4 @@
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { LiveSession } from '../sessions/liveSession.ts';
 import type { Session } from '../sessions/sessionStore.ts';
 import type { ToolTurn } from '../turn/toolCalls.ts';

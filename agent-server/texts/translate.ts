@@ -1,5 +1,5 @@
 /** The code speaks Chinese. Windows in any other language get English for what is known here. */
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { english } from './english.ts';
 
 let isChinese = true;

@@ -1,4 +1,4 @@
-import { isObject } from '../config/records.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { JsonObject, ModelPart } from '../contracts.ts';
 import { encodedPictureType } from '../pictures/pictureType.ts';
 

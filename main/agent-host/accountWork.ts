@@ -2,9 +2,9 @@ import { ownerIdOf } from '../../shared/account.ts';
 import { fetchAccountProfile, withAccountSession } from '../cloud/accountSession.ts';
 import { assertAccountRevision } from '../cloud/accountSwitch.ts';
 import { workbenchDownload, workbenchRequest } from '../cloud/serviceClient.ts';
-import type { JsonRecord } from '../lib/checks.ts';
+import type { JsonObject } from '../../shared/jsonObject.ts';
 
-type Ask<Answer> = (area: string, action: string, data: JsonRecord) => Promise<Answer>;
+type Ask<Answer> = (area: string, action: string, data: JsonObject) => Promise<Answer>;
 
 /** Asks the areas of the service, unless another account has signed in meanwhile. */
 export interface AccountAccess {

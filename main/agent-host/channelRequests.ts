@@ -5,14 +5,14 @@ import { ownerContext } from '../cloud/owner.ts';
 import { runChannelOperation } from '../connectors/channels/channelOperations.ts';
 import { readPausedConnectors } from '../connectors/connectorPreferences.ts';
 import { runOfficeAgentTool } from '../connectors/office/officeAgentTools.ts';
-import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 import { workForAccount } from './accountWork.ts';
 import { type ChannelRequest, runAccountTool } from './channels/accountTools.ts';
 import { runMatrixAgentTool } from './channels/matrixTools.ts';
 import { findSearchProxy } from './channels/searchProxy.ts';
 import { ClientRegistry, isClientId } from './clientRegistry.ts';
 
-type CloudRequest = (action: string, data: JsonRecord) => Promise<unknown>;
+type CloudRequest = (action: string, data: JsonObject) => Promise<unknown>;
 
 /** What a call runs with: the records of one account, as long as it is the signed-in one. */
 interface ChannelToolContext {
@@ -25,15 +25,15 @@ interface ChannelToolContext {
 
 interface ToolCall {
   method: string;
-  args: JsonRecord;
+  args: JsonObject;
   revision: number;
   gaveUp: AbortSignal;
 }
 
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+const recordOf = (value: unknown): JsonObject => (isObject(value) ? value : {});
 
 /** The service gets one kind of question, and nothing else that the agent has sent along. */
-function searchPayload({ policy, query, url, offset }: JsonRecord): JsonRecord {
+function searchPayload({ policy, query, url, offset }: JsonObject): JsonObject {
   if (policy === true) return { policy };
   return typeof query === 'string' ? { query } : { url, offset };
 }

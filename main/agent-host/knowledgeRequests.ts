@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 import { ClientRegistry, isClientId } from './clientRegistry.ts';
 import { isAccountTool } from './knowledge/accountTools.ts';
 
@@ -6,7 +6,7 @@ import { isAccountTool } from './knowledge/accountTools.ts';
 export interface KnowledgeTools {
   search(query: unknown): Promise<unknown[]>;
   /** Reads a video attachment; the window that owns it judges the arguments. */
-  video(request: JsonRecord): Promise<unknown>;
+  video(request: JsonObject): Promise<unknown>;
   /** Counts the account switches: work begun for one account never ends in another. */
   revision(): number;
   /**
@@ -16,7 +16,7 @@ export interface KnowledgeTools {
   request(
     revision: number,
     method: string,
-    args: JsonRecord,
+    args: JsonObject,
     gaveUp: AbortSignal,
   ): Promise<unknown>;
 }
@@ -27,7 +27,7 @@ export function knowledgeRequestHandler(
 ): (request: unknown, gaveUp: AbortSignal) => Promise<unknown> {
   const clients = new ClientRegistry();
   return async (request, gaveUp) => {
-    if (!isRecord(request)) return { hits: await tools.search(request) };
+    if (!isObject(request)) return { hits: await tools.search(request) };
     const { client, method, args } = request;
     if (method === 'native_video') return readNativeVideo(tools, request);
     if (!isClientId(client)) throw new Error('资料库工具会话无效。');
@@ -39,18 +39,18 @@ export function knowledgeRequestHandler(
     if (!clients.isBound(client, revision)) {
       throw new Error('账号已变化，请重新打开对话。');
     }
-    if (method === 'video_read' && isRecord(args)) {
+    if (method === 'video_read' && isObject(args)) {
       const { id, mode, start, end, count } = args;
       return { result: await tools.video({ id, mode, start, end, count }) };
     }
-    if (!isAccountTool(method) || !isRecord(args)) {
+    if (!isAccountTool(method) || !isObject(args)) {
       throw new Error('未知的资料库工具或参数无效。');
     }
     return { result: await tools.request(revision, method, args, gaveUp) };
   };
 }
 
-async function readNativeVideo(tools: KnowledgeTools, { id, model }: JsonRecord): Promise<unknown> {
+async function readNativeVideo(tools: KnowledgeTools, { id, model }: JsonObject): Promise<unknown> {
   if (typeof id !== 'string' || typeof model !== 'string' || !model) {
     throw new Error('原视频请求无效。');
   }

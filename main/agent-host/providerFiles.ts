@@ -7,7 +7,7 @@ import type { AccessMode } from '../../shared/account.ts';
 import { CLOUD_PROVIDER_NAME } from '../../shared/cloudModels.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 
 const CLOUD_PROVIDER_FILE = /^(custom_orvane_cloud(?:_\d+)?)\.json$/;
 
@@ -65,7 +65,7 @@ function markProviderFile(path: string, id: string): boolean {
 
 function isCloudProvider(value: unknown, id: string): value is { models: unknown[] } {
   return (
-    isRecord(value) &&
+    isObject(value) &&
     value['name'] === id &&
     value['display_name'] === CLOUD_PROVIDER_NAME &&
     value['engine'] === 'openai' &&
@@ -75,7 +75,7 @@ function isCloudProvider(value: unknown, id: string): value is { models: unknown
 }
 
 function markModels(models: unknown[]): boolean {
-  const unmarked = models.filter(isRecord).filter(({ name, supports_vision: known }) => {
+  const unmarked = models.filter(isObject).filter(({ name, supports_vision: known }) => {
     return typeof name === 'string' && VISION_MODEL.test(name) && (known ?? null) === null;
   });
   for (const model of unmarked) model['supports_vision'] = true;

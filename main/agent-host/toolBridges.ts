@@ -4,7 +4,7 @@ import { createServer, type Server, type Socket } from 'node:net';
 import { app } from 'electron';
 import { rmSync } from '../../agent-server/config/busyFiles.ts';
 import { accountRevision } from '../cloud/accountSwitch.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { mainLog } from '../lib/log.ts';
 import { isProven, makeNonce } from './bridgeProof.ts';
 import { serveChannelsBridge } from './channelRequests.ts';
@@ -139,7 +139,7 @@ function serveConnection(
 /** The request inside a frame, or null when the frame is malformed or not proven. */
 function openFrame(line: string, nonce: string, secret: string): { value: unknown } | null {
   const frame = parseJson(line)?.value;
-  if (!isRecord(frame)) return null;
+  if (!isObject(frame)) return null;
   const { proof, payload } = frame;
   if (typeof payload !== 'string') return null;
   return isProven(proof, secret, nonce, payload) ? parseJson(payload) : null;
@@ -156,7 +156,7 @@ function parseJson(text: string): { value: unknown } | null {
 /** Only document edits may be large on the knowledge bridge, and some of its tools take long. */
 function admit(socket: Socket, kind: BridgeKind, line: string, request: unknown): boolean {
   if (kind !== 'knowledge') return true;
-  const method = isRecord(request) ? request['method'] : null;
+  const method = isObject(request) ? request['method'] : null;
   const edits = method === 'enterprise_knowledge_edit';
   if (edits || method === 'video_read') socket.setTimeout(LONG_WORK_MS);
   return edits || line.length <= SMALL_REQUEST;

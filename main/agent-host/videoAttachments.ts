@@ -4,7 +4,7 @@ import type { VideoReadAnswer, VideoReadRequest } from '../../shared/files.ts';
 import { sendEvent } from '../bridge/events.ts';
 import type { SomeMessages } from '../bridge/serve.ts';
 import { accountRevision } from '../cloud/accountSwitch.ts';
-import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 
 const LIFE_MS = 7_200_000;
 const MOST_ATTACHMENTS = 128;
@@ -63,13 +63,13 @@ export class VideoAttachmentReader {
     if (job?.sender === sender) job.finish(reply);
   }
 
-  async read(request: VideoReadRequest): Promise<JsonRecord> {
+  async read(request: VideoReadRequest): Promise<JsonObject> {
     const model = 'nativeModel' in request ? request.nativeModel : undefined;
     const { sender, revision } = this.#find(request.id, model);
     if (this.#jobs.size >= MOST_READS) throw new Error('正在处理其他视频，请稍后再试。');
     const reply = await this.#ask(sender, request, model ? WHOLE_VIDEO_LIMIT_MS : READING_LIMIT_MS);
     if (this.#revision() !== revision) throw new Error('账号已变化，请重新添加视频。');
-    const { error, data, summary, sheet } = isRecord(reply) ? reply : {};
+    const { error, data, summary, sheet } = isObject(reply) ? reply : {};
     if (typeof error === 'string') throw new Error(error);
     if (!model) return { summary, sheet };
     if (typeof data !== 'string' || !data.startsWith('data:video/')) {
@@ -110,7 +110,7 @@ export class VideoAttachmentReader {
 export const videoAttachmentReader = new VideoAttachmentReader(accountRevision);
 
 /** The part of the knowledge bridge that reads videos. */
-export const readVideo = ({ id, ...wanted }: JsonRecord): Promise<JsonRecord> =>
+export const readVideo = ({ id, ...wanted }: JsonObject): Promise<JsonObject> =>
   videoAttachmentReader.read({ ...wanted, id: String(id) });
 
 export const videoMessages = {

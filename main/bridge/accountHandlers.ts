@@ -40,7 +40,7 @@ import {
 import { weChatBinding } from '../cloud/weChatBinding.ts';
 import { WeChatLoginAttempts } from '../cloud/weChatLogins.ts';
 import { dropForeignSorvelBinding } from '../connectors/sorvel/connection.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { broadcastEvent } from './events.ts';
 import type { SomeOperations } from './serve.ts';
 
@@ -163,19 +163,19 @@ async function requestProfile(
       return weChatBinding.run(windowId, username, operation, { accessToken, deviceId });
     }, PROFILE_FAILURE);
   }
-  if (!profileOperations.has(operation) || !isRecord(data)) return { error: '操作无效' };
+  if (!profileOperations.has(operation) || !isObject(data)) return { error: '操作无效' };
   let lastToken = '';
   const answer = await asResult((token) => {
     lastToken = token;
     return workbenchRequest(token, username, 'profile', operation, data);
   }, PROFILE_FAILURE);
   // Only now, or this sign-out would count as a change of account during the request.
-  if (isRecord(answer.result) && answer.result['reauth']) await logoutLocally(lastToken);
+  if (isObject(answer.result) && answer.result['reauth']) await logoutLocally(lastToken);
   return answer;
 }
 
 async function requestModelSettings(operation: unknown, data: unknown): Promise<WorkbenchResult> {
-  if ((operation !== 'list' && operation !== 'save') || !isRecord(data)) {
+  if ((operation !== 'list' && operation !== 'save') || !isObject(data)) {
     return { error: '模型设置请求无效' };
   }
   return asResult(async (token) => {
@@ -198,7 +198,7 @@ export const accountHandlers = {
   orvaneCaptcha: fetchCaptcha,
   orvaneSignIn: async ({ window }, username, password, captcha) => {
     weChatLogins.cancel(window.id);
-    if (typeof username !== 'string' || typeof password !== 'string' || !isRecord(captcha)) {
+    if (typeof username !== 'string' || typeof password !== 'string' || !isObject(captcha)) {
       throw new Error('请输入账号和密码');
     }
     const challenge = { id: String(captcha.id), answer: String(captcha.answer) };

@@ -4,7 +4,7 @@ import { accountRevision, assertAccountRevision } from '../cloud/accountSwitch.t
 import { checkIn, fetchRewardsStatus } from '../cloud/rewards.ts';
 import { workbenchRequest } from '../cloud/serviceClient.ts';
 import { fetchUsageLogs, isUsageQuery } from '../cloud/usageLogs.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { asResult } from './accountHandlers.ts';
 import type { SomeOperations } from './serve.ts';
 
@@ -22,7 +22,7 @@ async function withSameAccount<T>(call: (accessToken: string) => Promise<T>): Pr
 export const commerceHandlers = {
   orvaneCommerce: async (_caller, username, operation, given) => {
     const data = given ?? {};
-    if (!commerceOperations.some((known) => known === operation) || !isRecord(data)) {
+    if (!commerceOperations.some((known) => known === operation) || !isObject(data)) {
       throw new Error('请求无效');
     }
     return asResult(

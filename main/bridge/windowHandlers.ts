@@ -16,7 +16,7 @@ import { setWindowWorking } from '../app/wakelock.ts';
 import { discardEditsOf, noteUnsavedEdits } from '../app/unsavedEdits.ts';
 import { awaitsMessage, deliverInitialMessage, markWindowReady } from '../app/windowDeliveries.ts';
 import { authorizedRoot } from '../files/project/roots.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { runProcess } from '../lib/childProcesses.ts';
 import { describeError } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
@@ -96,7 +96,7 @@ function logFromRenderer(text: unknown): void {
 const withoutTags = (text: string) => text.replaceAll(/<[^>]*>/g, '');
 
 function notify(data: unknown, window: BrowserWindow | undefined): void {
-  if (!isRecord(data)) {
+  if (!isObject(data)) {
     console.error('Invalid notification data');
     return;
   }

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type MatrixUploadPart, serviceUnreachableMessage } from '../../shared/account.ts';
 import { connectorIds } from '../../shared/connectorCatalog.ts';
 import { expectMode } from '../../tests/expectMode.ts';
-import type { JsonRecord } from '../lib/checks.ts';
+import type { JsonObject } from '../../shared/jsonObject.ts';
 import { answerNext, chatCaller, cloud, folder, signInAs } from './testing/coreWithCloud.ts';
 
 const { workbenchHandlers: handlers, workbenchMessages } = await import('./workbenchHandlers.ts');
@@ -154,7 +154,7 @@ describe('planned uploads', () => {
   const REFUSED = { error: '上传分片无效或已过期，请重新上传。' };
   let space: object;
   beforeEach(async () => {
-    const { scope } = (await request('cloud/matrix', { op: 'summary' })).result as JsonRecord;
+    const { scope } = (await request('cloud/matrix', { op: 'summary' })).result as JsonObject;
     space = { scope };
   });
   const provider = (operation: string, payload: object) =>

@@ -7,7 +7,7 @@ import { handOverDraft, takeDraftReceipt } from '../cloud/workbench/draftHandOff
 import { runWorkbenchCall } from '../cloud/workbench/gateway.ts';
 import { uploadMatrixPart } from '../cloud/workbench/matrixUploads.ts';
 import { migrateWorkbench } from '../cloud/workbench/migration.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { withMessageBoxWindow } from './messageBoxes.ts';
 import type { ChatCaller, SomeMessages, SomeOperations } from './serve.ts';
 
@@ -34,7 +34,7 @@ export async function confirmOwner(
 
 export const workbenchHandlers = {
   orvaneWorkbenchRequest: (caller, area, operation, payload, username) => {
-    if (!isWorkbenchOperation(area, operation) || !isRecord(payload)) {
+    if (!isWorkbenchOperation(area, operation) || !isObject(payload)) {
       throw new Error('工作台请求无效');
     }
     const call = { caller, area, operation, payload, username, revision: accountRevision() };

@@ -7,7 +7,8 @@ import { rm } from '../../agent-server/config/busyFiles.ts';
 import { type AccountProfile, type BillingAccount, QUOTA_PER_POINT } from '../../shared/account.ts';
 import { disconnectSorvel } from '../connectors/sorvel/connection.ts';
 import { writeFileAtomically } from '../lib/atomicWrite.ts';
-import { isMissing, isRecord } from '../lib/checks.ts';
+import { isMissing } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { errorMessage } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 import { SerialQueue } from '../lib/serialQueue.ts';
@@ -84,7 +85,7 @@ function openSession(bytes: Buffer): AccountSession {
 function parseSession(text: string): AccountSession {
   if (!text.startsWith('{')) return { accessToken: text };
   const session: unknown = JSON.parse(text);
-  if (!isRecord(session) || typeof session['accessToken'] !== 'string') {
+  if (!isObject(session) || typeof session['accessToken'] !== 'string') {
     throw new Error('The stored account session is damaged.');
   }
   const { accessToken, refreshCookie, owner } = session;
@@ -167,7 +168,7 @@ export async function refreshAccountSession(
     method: 'POST',
     headers: { Cookie: refreshCookie, Origin: serviceOrigin, 'X-Orvane-Device': deviceId },
   });
-  const accessToken = isRecord(body['data']) ? body['data']['access_token'] : null;
+  const accessToken = isObject(body['data']) ? body['data']['access_token'] : null;
   if (typeof accessToken !== 'string' || !accessToken) throw new Error('Orvane 登录续期失败');
   return { accessToken, refreshCookie: readRefreshCookie(reply) ?? refreshCookie };
 }
@@ -182,7 +183,7 @@ export function readRefreshCookie(reply: Response): string | undefined {
 }
 
 function readBilling(value: unknown): BillingAccount | undefined {
-  if (!isRecord(value)) return undefined;
+  if (!isObject(value)) return undefined;
   const { teamId, name, blocked } = value;
   if (teamId !== null && typeof teamId !== 'string') return undefined;
   if (typeof name !== 'string' || typeof blocked !== 'boolean') return undefined;
@@ -197,7 +198,7 @@ export const knownProfile = (accessToken: string): AccountProfile | undefined =>
 
 export async function fetchAccountProfile(accessToken: string): Promise<AccountProfile> {
   const body = await fetchServiceBody('/api/user/self', { headers: bearer(accessToken) });
-  const data = isRecord(body['data']) ? body['data'] : {};
+  const data = isObject(body['data']) ? body['data'] : {};
   const { quota, username, storageId } = data;
   if (typeof quota !== 'number' || !Number.isFinite(quota)) {
     throw new Error('Orvane 未返回有效的积分余额');

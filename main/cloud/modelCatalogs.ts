@@ -1,5 +1,5 @@
 import type { ModelHealth, ModelPrice } from '../../shared/cloudCatalogs.ts';
-import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 import { fetchServiceBody } from './serviceClient.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
 
@@ -15,13 +15,13 @@ const isRecent = (seconds: number | null, maxAgeS: number) =>
   seconds !== null && Math.abs(Date.now() / 1_000 - seconds) <= maxAgeS;
 
 function toModelPrice(entry: unknown): ModelPrice[] {
-  if (!isRecord(entry) || typeof entry['model_name'] !== 'string') return [];
+  if (!isObject(entry) || typeof entry['model_name'] !== 'string') return [];
   const pricing = entry['pricing'];
   const multiplier = finiteNumber(entry['orvane_multiplier']);
   return [
     {
       modelName: entry['model_name'],
-      ...(isRecord(pricing) && Array.isArray(pricing['tiers'])
+      ...(isObject(pricing) && Array.isArray(pricing['tiers'])
         ? { pricing: { ...pricing, tiers: pricing['tiers'] } }
         : {}),
       ...(multiplier === null ? {} : { orvaneMultiplier: multiplier }),
@@ -45,28 +45,28 @@ export async function fetchModelHealth(): Promise<Record<string, ModelHealth>> {
   if (!reply.ok) throw new Error(`模型状态服务返回 HTTP ${reply.status}`);
   const document: unknown = await reply.json();
   if (
-    !isRecord(document) ||
+    !isObject(document) ||
     document['window_hours'] !== 24 ||
-    !isRecord(document['models']) ||
+    !isObject(document['models']) ||
     !isRecent(finiteNumber(document['generated_at']), HEALTH_MAX_AGE_S)
   ) {
     throw new Error('模型状态数据已过期');
   }
   const health = new Map<string, ModelHealth>();
   for (const [id, counts] of Object.entries(document['models'])) {
-    if (!isRecord(counts)) continue;
+    if (!isObject(counts)) continue;
     const { requests, successes } = counts;
     if (isCount(requests) && isCount(successes) && successes <= requests) {
       health.set(id, { requests, successes });
     }
   }
-  if (isRecord(document['routing'])) addRouting(health, document['routing']);
+  if (isObject(document['routing'])) addRouting(health, document['routing']);
   return Object.fromEntries(health);
 }
 
-function addRouting(health: Map<string, ModelHealth>, routing: JsonRecord): void {
-  const orders = isRecord(routing['orders']) ? routing['orders'] : {};
-  const metrics = isRecord(routing['metrics']) ? routing['metrics'] : {};
+function addRouting(health: Map<string, ModelHealth>, routing: JsonObject): void {
+  const orders = isObject(routing['orders']) ? routing['orders'] : {};
+  const metrics = isObject(routing['metrics']) ? routing['metrics'] : {};
   const measuredAt = finiteNumber(routing['measuredAt']);
   const { quick, balanced, intensive } = orders;
   if (!Array.isArray(quick)) return;
@@ -75,7 +75,7 @@ function addRouting(health: Map<string, ModelHealth>, routing: JsonRecord): void
     if (typeof id !== 'string') continue;
     const record = health.get(id) ?? { requests: 0, successes: 0 };
     record.ranks = [placeIn(quick, id), placeIn(balanced, id), placeIn(intensive, id)];
-    const measured = isRecord(metrics[id]) ? metrics[id] : {};
+    const measured = isObject(metrics[id]) ? metrics[id] : {};
     const latencyMs = finiteNumber(measured['latencyMs']);
     const successRate = finiteNumber(measured['successRate']);
     if (latencyMs !== null && successRate !== null && isRecent(measuredAt, METRICS_MAX_AGE_S)) {

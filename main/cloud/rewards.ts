@@ -1,8 +1,8 @@
 import { QUOTA_PER_POINT, type RewardsStatus } from '../../shared/account.ts';
-import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 import { bearer, fetchServiceBody } from './serviceClient.ts';
 
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+const recordOf = (value: unknown): JsonObject => (isObject(value) ? value : {});
 const pointsOf = (quota: unknown) => (typeof quota === 'number' ? quota / QUOTA_PER_POINT : 0);
 
 export async function fetchRewardsStatus(accessToken: string): Promise<RewardsStatus> {
@@ -26,7 +26,7 @@ export async function fetchRewardsStatus(accessToken: string): Promise<RewardsSt
   };
 }
 
-export function checkIn(accessToken: string): Promise<JsonRecord> {
+export function checkIn(accessToken: string): Promise<JsonObject> {
   const headers = bearer(accessToken);
   return fetchServiceBody('/api/user/checkin', { method: 'POST', headers, body: '{}' });
 }

@@ -1,7 +1,7 @@
 import { serviceUnreachableMessage } from '../../shared/account.ts';
 import { wechatAppOperations } from '../../shared/channelOperations.ts';
 import { checkCloudHostingRequest } from '../../shared/cloudHosting.ts';
-import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 import { mainLog } from '../lib/log.ts';
 import { keepLongIds } from '../lib/longIds.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
@@ -27,7 +27,7 @@ export class ServiceError extends Error {
 function failUnanswered(cause: unknown): never {
   const { name, cause: reason } = cause instanceof Error ? cause : new Error();
   // Only the kind: the text of a parser's error quotes the answer.
-  const code = isRecord(reason) ? reason['code'] : undefined;
+  const code = isObject(reason) ? reason['code'] : undefined;
   mainLog.warn(`No answer from the service: ${typeof code === 'string' ? code : name}`);
   throw new Error(serviceUnreachableMessage, { cause });
 }
@@ -62,9 +62,9 @@ async function reach(path: string, request: ServiceRequest) {
 export async function fetchServiceJson(
   path: string,
   request: ServiceRequest = {},
-): Promise<{ body: JsonRecord; reply: Response }> {
+): Promise<{ body: JsonObject; reply: Response }> {
   const { reply, parsed } = await reach(path, request);
-  const body = isRecord(parsed) ? parsed : {};
+  const body = isObject(parsed) ? parsed : {};
   if (!reply.ok || body['success'] === false) {
     const message = body['message'];
     const text = typeof message === 'string' && message ? message : null;
@@ -76,7 +76,7 @@ export async function fetchServiceJson(
 export async function fetchServiceBody(
   path: string,
   request?: ServiceRequest,
-): Promise<JsonRecord> {
+): Promise<JsonObject> {
   return (await fetchServiceJson(path, request)).body;
 }
 
@@ -85,7 +85,7 @@ export const bearer = (token: string) => ({ Authorization: `Bearer ${token}` });
 interface AreaCall {
   area: string;
   action: string;
-  data: JsonRecord;
+  data: JsonObject;
 }
 
 /** The longest body of a call, in characters; the first row that fits holds. */
@@ -110,7 +110,7 @@ const isPictureUpload = (endpoint: unknown) =>
 function hasChatImages({ area, action, data }: AreaCall): boolean {
   if (area !== 'workbench' || !['quote', 'run', 'submit-run'].includes(action)) return false;
   const chat = data['directorChat'] ?? data['mobileChat'];
-  return isRecord(chat) && Array.isArray(chat['images']);
+  return isObject(chat) && Array.isArray(chat['images']);
 }
 
 function areaTimeoutMs({ area, action }: AreaCall): number {
@@ -153,11 +153,11 @@ export async function workbenchRequest(
   account: string,
   area: string,
   action: string,
-  data: JsonRecord,
+  data: JsonObject,
 ): Promise<unknown> {
   const reply = await sendToArea(accessToken, account, { area, action, data });
   const body: unknown = await readAnswer(reply, area).catch(failUnanswered);
-  if (reply.ok && isRecord(body) && body['success'] === true) return body['data'];
+  if (reply.ok && isObject(body) && body['success'] === true) return body['data'];
   throw new ServiceError(refusalText(body, accessToken), reply.status);
 }
 
@@ -170,7 +170,7 @@ export async function workbenchDownload(
   account: string,
   area: string,
   action: string,
-  data: JsonRecord,
+  data: JsonObject,
 ): Promise<Uint8Array<ArrayBuffer>[]> {
   const reply = await sendToArea(accessToken, account, { area, action, data });
   if (!reply.ok) throw new ServiceError(refusalText(await reply.json(), accessToken), reply.status);
@@ -182,11 +182,11 @@ export async function workbenchDownload(
 }
 
 /** Some come with status 200. None is as long as a file. */
-function findRefusal(pieces: readonly Uint8Array[]): JsonRecord | undefined {
+function findRefusal(pieces: readonly Uint8Array[]): JsonObject | undefined {
   if (pieces.reduce((size, piece) => size + piece.length, 0) > LONGEST_REFUSAL) return undefined;
   try {
     const body: unknown = JSON.parse(Buffer.concat(pieces).toString());
-    return isRecord(body) && body['success'] === false ? body : undefined;
+    return isObject(body) && body['success'] === false ? body : undefined;
   } catch {
     // Whoever opens the download says what is wrong with it.
     return undefined;
@@ -194,7 +194,7 @@ function findRefusal(pieces: readonly Uint8Array[]): JsonRecord | undefined {
 }
 
 function refusalText(body: unknown, accessToken: string): string {
-  const message = isRecord(body) ? body['message'] : undefined;
+  const message = isObject(body) ? body['message'] : undefined;
   if (typeof message !== 'string') return '工作台请求未成功';
   // Masked before it is cut, or half a token could stay at the end.
   return message.replaceAll(accessToken, '***').slice(0, MESSAGE_LIMIT);

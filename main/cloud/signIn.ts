@@ -1,6 +1,6 @@
 import { isChatModelName, isRetiredCloudModel } from '../../shared/cloudModels.ts';
 import type { Captcha } from '../../shared/account.ts';
-import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 import { type AccountSession, readRefreshCookie } from './accountSession.ts';
 import { bearer, fetchServiceBody, fetchServiceJson } from './serviceClient.ts';
 import { serviceOrigin, weChatOrigin } from './serviceOrigin.ts';
@@ -25,9 +25,9 @@ const isCaptchaId = (id: unknown) => typeof id === 'string' && /^[\w-]{32}$/.tes
 const textOr = (value: unknown, fallback: string) =>
   typeof value === 'string' && value ? value : fallback;
 
-function recordAt(body: JsonRecord, key: string): JsonRecord {
+function recordAt(body: JsonObject, key: string): JsonObject {
   const value = body[key];
-  return isRecord(value) ? value : {};
+  return isObject(value) ? value : {};
 }
 
 export async function fetchCaptcha(): Promise<Captcha> {
@@ -36,8 +36,8 @@ export async function fetchCaptcha(): Promise<Captcha> {
   });
   if (!reply.ok) throw new Error('验证码暂时无法加载');
   const captcha: unknown = await reply.json();
-  const image = isRecord(captcha) ? captcha['image'] : null;
-  if (!isRecord(captcha) || !isCaptchaId(captcha['id']) || !String(image).startsWith('iVBOR')) {
+  const image = isObject(captcha) ? captcha['image'] : null;
+  if (!isObject(captcha) || !isCaptchaId(captcha['id']) || !String(image).startsWith('iVBOR')) {
     throw new Error('验证码格式异常');
   }
   return { id: String(captcha['id']), image: String(image) };
@@ -68,7 +68,7 @@ export async function signInWithPassword(
 
 /** Finds or makes the dedicated token of the account that just signed in, and lists its models. */
 export async function completeSignIn(
-  body: JsonRecord,
+  body: JsonObject,
   reply: Response,
   name: string,
 ): Promise<SignInResult> {
@@ -119,7 +119,7 @@ async function findDedicatedTokens(accessToken: string): Promise<DedicatedToken[
   });
   const items = recordAt(body, 'data')['items'];
   if (!Array.isArray(items)) return [];
-  return items.filter(isRecord).flatMap(({ id, name, status }) => {
+  return items.filter(isObject).flatMap(({ id, name, status }) => {
     const usable = typeof id === 'number' || typeof id === 'string';
     return usable && name === DEDICATED_TOKEN ? [{ id, status }] : [];
   });
@@ -150,9 +150,9 @@ async function fetchChatCatalog(): Promise<Set<unknown> | null> {
       signal: AbortSignal.timeout(CATALOG_TIMEOUT_MS),
     });
     const catalog: unknown = reply.ok ? await reply.json() : null;
-    if (!isRecord(catalog) || catalog['version'] !== 1) return null;
+    if (!isObject(catalog) || catalog['version'] !== 1) return null;
     if (!Array.isArray(catalog['models'])) return null;
-    const models = catalog['models'].filter(isRecord);
+    const models = catalog['models'].filter(isObject);
     return new Set(models.filter(({ kind }) => kind === 'chat').map(({ id }) => id));
   } catch {
     return null;
@@ -162,7 +162,7 @@ async function fetchChatCatalog(): Promise<Set<unknown> | null> {
 export async function listChatModels(dedicatedKey: string): Promise<string[]> {
   const body = await fetchServiceBody('/v1/models', { headers: bearer(dedicatedKey) });
   const listed = Array.isArray(body['data']) ? body['data'] : [];
-  const ids = listed.map((model: unknown) => (isRecord(model) ? model['id'] : null));
+  const ids = listed.map((model: unknown) => (isObject(model) ? model['id'] : null));
   const catalog = await fetchChatCatalog();
   const usable = ids.filter(
     (id): id is string =>

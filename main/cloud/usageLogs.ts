@@ -1,5 +1,5 @@
 import { isRequestId, QUOTA_PER_POINT, type UsageLogEntry } from '../../shared/account.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { bearer, fetchServiceBody } from './serviceClient.ts';
 import { DEDICATED_TOKEN } from './signIn.ts';
 
@@ -18,7 +18,7 @@ export function isUsageQuery(start: number, end: number, ids: unknown): boolean 
 }
 
 function readEntry(row: unknown): UsageLogEntry | null {
-  if (!isRecord(row) || row['token_name'] !== DEDICATED_TOKEN) return null;
+  if (!isObject(row) || row['token_name'] !== DEDICATED_TOKEN) return null;
   const { id, created_at: createdAt, quota, request_id: requestId, model_name: model } = row;
   if (typeof id !== 'number' || typeof createdAt !== 'number' || typeof quota !== 'number') {
     return null;
@@ -53,7 +53,7 @@ export async function fetchUsageLogs(
     });
     const headers = bearer(accessToken);
     const { data } = await fetchServiceBody(`/api/log/self?${query.toString()}`, { headers });
-    const { items, total } = isRecord(data) ? data : {};
+    const { items, total } = isObject(data) ? data : {};
     const rows: unknown[] = Array.isArray(items) ? items : [];
     entries.push(...rows.flatMap((row) => readEntry(row) ?? []));
     if (requestIds) return entries.filter(({ requestId = '' }) => requestIds.includes(requestId));

@@ -1,5 +1,5 @@
 import type { WeChatAttempt, WeChatBindingState } from '../../shared/account.ts';
-import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 import { bearer, ServiceError } from './serviceClient.ts';
 import { serviceOrigin } from './serviceOrigin.ts';
 import { fetchWeChatQrImage } from './signIn.ts';
@@ -48,7 +48,7 @@ async function post(
   operation: string,
   { account, ticket, sync, abort }: Attempt,
   { accessToken, deviceId }: BindingCredentials,
-): Promise<JsonRecord> {
+): Promise<JsonObject> {
   const reply = await fetch(`${serviceOrigin}/orvane/account/wechat/${operation}`, {
     method: 'POST',
     headers: {
@@ -63,15 +63,15 @@ async function post(
   });
   const body: unknown = await reply.json().catch(() => null);
   abort.signal.throwIfAborted();
-  const data = reply.ok && isRecord(body) && body['success'] === true && body['data'];
-  if (isRecord(data)) return data;
+  const data = reply.ok && isObject(body) && body['success'] === true && body['data'];
+  if (isObject(data)) return data;
   throw new ServiceError(refusals[reply.status] ?? '微信绑定未完成，请刷新二维码。', reply.status);
 }
 
 async function showCode(
   windowId: number,
   attempt: Attempt,
-  { qrUrl, ticket, expiresIn }: JsonRecord,
+  { qrUrl, ticket, expiresIn }: JsonObject,
 ): Promise<WeChatAttempt> {
   const isTicket = typeof ticket === 'string' && /^[\w-]{43}$/.test(ticket);
   const isLifetime = typeof expiresIn === 'number' && expiresIn > 0;
@@ -85,7 +85,7 @@ async function showCode(
   return { image: await fetchWeChatQrImage(qrUrl, ticket, attempt.abort.signal), expiresAt };
 }
 
-function readState(windowId: number, attempt: Attempt, data: JsonRecord): WeChatBindingState {
+function readState(windowId: number, attempt: Attempt, data: JsonObject): WeChatBindingState {
   const { updated, nickname } = data;
   const status = String(data['status']);
   if (['bound', 'conflict', 'expired'].includes(status)) end(windowId, attempt);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { BrowserWindow } from 'electron';
 import { onAccountSwitch } from '../cloud/accountSwitch.ts';
 import { serviceOrigin, weChatOrigin, weComInstallOrigin } from '../cloud/serviceOrigin.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { confinePage, foreignPagePreferences } from '../views/foreignPages.ts';
 
 const weComHost = 'work.weixin.qq.com';
@@ -62,7 +62,7 @@ function createScanWindow(parent: BrowserWindow, kind: ScanKind): BrowserWindow 
  * Its own load fails with that, but the scan goes on.
  */
 function hasMovedOn(window: BrowserWindow, kind: ScanKind, error: unknown): boolean {
-  const isReplaced = isRecord(error) && error['code'] === 'ERR_ABORTED';
+  const isReplaced = isObject(error) && error['code'] === 'ERR_ABORTED';
   return isReplaced && !window.isDestroyed() && isAllowed(window.webContents.getURL(), kind);
 }
 

@@ -3,7 +3,7 @@ import { lstat, stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { type FileIdentity, isSameFile } from '../../agent-server/config/plainFile.ts';
-import { isRecord, type JsonRecord } from './checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 
 /**
  * The path with its links followed. `realpath` of `fs/promises` would also put a server's name in
@@ -45,7 +45,7 @@ export async function isSameDirectory(directory: DirectoryIdentity): Promise<boo
 }
 
 /** As it is kept on the disk; JSON has no number that holds every inode. */
-export const storedIdentity = ({ path, dev, ino }: DirectoryIdentity): JsonRecord => ({
+export const storedIdentity = ({ path, dev, ino }: DirectoryIdentity): JsonObject => ({
   root: path,
   dev: String(dev),
   ino: String(ino),
@@ -55,7 +55,7 @@ const isDigits = (value: unknown): value is string =>
   typeof value === 'string' && /^\d+$/.test(value);
 
 export function parseIdentity(record: unknown): DirectoryIdentity | undefined {
-  const { root, dev, ino } = isRecord(record) ? record : {};
+  const { root, dev, ino } = isObject(record) ? record : {};
   if (typeof root !== 'string' || !isAbsolute(root) || !isDigits(dev) || !isDigits(ino))
     return undefined;
   return { path: root, dev: BigInt(dev), ino: BigInt(ino) };

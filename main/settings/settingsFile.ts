@@ -7,7 +7,8 @@ import {
   type KeyboardShortcuts,
 } from '../../shared/settings.ts';
 import { writeFileAtomicallySync } from '../lib/atomicWrite.ts';
-import { isMissing, isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isMissing } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 
 /** Turns a secret into a text that is safe to store, and back. */
 export interface SecretBox {
@@ -16,7 +17,7 @@ export interface SecretBox {
   open: (sealed: string) => string | undefined;
 }
 
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+const recordOf = (value: unknown): JsonObject => (isObject(value) ? value : {});
 
 /** `settings.json`. Nothing is kept in memory but a secret that could not be stored safely. */
 export class SettingsFile {
@@ -55,10 +56,10 @@ export class SettingsFile {
     });
   }
 
-  #load(): { stored: JsonRecord; isBroken: boolean } {
+  #load(): { stored: JsonObject; isBroken: boolean } {
     try {
       const stored: unknown = JSON.parse(readFileSync(this.path, 'utf8'));
-      if (!isRecord(stored)) throw new Error('The file holds no record');
+      if (!isObject(stored)) throw new Error('The file holds no record');
       this.#hasComplained = false;
       return { stored, isBroken: false };
     } catch (error) {
@@ -71,7 +72,7 @@ export class SettingsFile {
     }
   }
 
-  #complete(stored: JsonRecord): AppSettings {
+  #complete(stored: JsonObject): AppSettings {
     const { sealedSecret, ...external } = recordOf(stored['externalNimbreld']);
     const secret =
       (typeof sealedSecret === 'string' ? this.#secrets.open(sealedSecret) : undefined) ??
@@ -91,7 +92,7 @@ export class SettingsFile {
     };
   }
 
-  #write(change: (stored: JsonRecord) => AppSettings): void {
+  #write(change: (stored: JsonObject) => AppSettings): void {
     const { stored, isBroken } = this.#load();
     const secretBefore = this.#complete(stored).externalNimbreld.secret;
     const settings = change(stored);
@@ -108,7 +109,7 @@ export class SettingsFile {
   }
 
   /** The secret as the file may hold it: sealed, or not at all. */
-  #storedSecret(secret: unknown, before: string, stored: JsonRecord): JsonRecord {
+  #storedSecret(secret: unknown, before: string, stored: JsonObject): JsonObject {
     // Unchanged includes a sealed secret that cannot be opened at the moment.
     if (secret === before && typeof stored['sealedSecret'] === 'string') {
       return { sealedSecret: stored['sealedSecret'] };
@@ -133,7 +134,7 @@ export class SettingsFile {
 
 /** The shortcuts in force, also for settings that only know the single shortcut of before. */
 function resolveKeyboardShortcuts(settings: object): KeyboardShortcuts {
-  const { keyboardShortcuts, globalShortcut } = settings as JsonRecord;
+  const { keyboardShortcuts, globalShortcut } = settings as JsonObject;
   if (keyboardShortcuts !== undefined || globalShortcut === undefined) {
     return { ...defaultKeyboardShortcuts, ...recordOf(keyboardShortcuts) };
   }

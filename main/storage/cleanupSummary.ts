@@ -1,14 +1,14 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CleanupSummary } from '../../shared/maintenance.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 
 const MAX_BYTES = 65_536;
 
 const isVersion = (name: unknown) => typeof name === 'string' && /^v\d+\.\d+\.\d+$/.test(name);
 
 function summarize(log: unknown, time: number): CleanupSummary | undefined {
-  if (!isRecord(log)) return undefined;
+  if (!isObject(log)) return undefined;
   const { removed, skipped, compacted } = log;
   if (!Array.isArray(removed) || !Array.isArray(skipped)) return undefined;
   return {

@@ -7,7 +7,7 @@ import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { app } from 'electron';
 import { rm } from '../../agent-server/config/busyFiles.ts';
-import { isRecord, type JsonRecord } from '../lib/checks.ts';
+import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 import { mainLog } from '../lib/log.ts';
 import { isSignedArchive } from './releaseSignature.ts';
 import type { ReleaseSource } from './releaseSource.ts';
@@ -58,9 +58,9 @@ interface Asset {
   url: string;
 }
 
-function assetsOf({ assets }: JsonRecord): Asset[] {
+function assetsOf({ assets }: JsonObject): Asset[] {
   if (!Array.isArray(assets)) return [];
-  return assets.filter(isRecord).flatMap(({ name, browser_download_url: url }) => {
+  return assets.filter(isObject).flatMap(({ name, browser_download_url: url }) => {
     return typeof name === 'string' && typeof url === 'string' ? [{ name, url }] : [];
   });
 }
@@ -68,7 +68,7 @@ function assetsOf({ assets }: JsonRecord): Asset[] {
 const findAsset = (assets: Asset[], name: string) =>
   assets.find((asset) => asset.name.toLowerCase() === name.toLowerCase());
 
-async function fetchNewestRelease({ api, owner, repository }: ReleaseSource): Promise<JsonRecord> {
+async function fetchNewestRelease({ api, owner, repository }: ReleaseSource): Promise<JsonObject> {
   const reply = await fetch(`${api}/repos/${owner}/${repository}/releases/latest`, {
     headers: {
       Accept: 'application/vnd.github.v3+json',
@@ -78,7 +78,7 @@ async function fetchNewestRelease({ api, owner, repository }: ReleaseSource): Pr
   });
   if (!reply.ok) throw new Error(`GitHub API returned ${reply.status}: ${reply.statusText}`);
   const release: unknown = await reply.json().catch(() => undefined);
-  if (!isRecord(release)) throw new Error('Failed to get GitHub release information');
+  if (!isObject(release)) throw new Error('Failed to get GitHub release information');
   return release;
 }
 
@@ -91,7 +91,7 @@ async function fitsMacOS(assets: Asset[], version: string): Promise<boolean> {
     throw new Error('Unable to check macOS update compatibility. Please try again later.');
   }
   const needs: unknown = await reply.json().catch(() => undefined);
-  const minimum = isRecord(needs) && needs['version'] === version && needs['minimumMacOSVersion'];
+  const minimum = isObject(needs) && needs['version'] === version && needs['minimumMacOSVersion'];
   if (typeof minimum !== 'string' || !/^\d+\.\d+\.\d+$/.test(minimum)) {
     throw new Error('This release has invalid macOS compatibility information.');
   }

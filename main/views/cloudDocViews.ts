@@ -6,7 +6,7 @@ import { onPageReset } from '../app/chatWindowRegistry.ts';
 import { onAccountSwitch } from '../cloud/accountSwitch.ts';
 import { serviceOrigin } from '../cloud/serviceOrigin.ts';
 import { closeTencentAuthWindows } from '../connectors/tencentDocs/authWindow.ts';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { clearPartition, cloudDocPartition } from './cloudDocPartitions.ts';
 import { type CloudDocTarget, type CloudDocView, createCloudDocView } from './cloudDocView.ts';
 
@@ -78,7 +78,7 @@ export async function handleCloudDocAction(
   request: CloudDocRequest,
   resolveOwner: ResolveOwner,
 ): Promise<void> {
-  const id: unknown = isRecord(request) && request.id;
+  const id: unknown = isObject(request) && request.id;
   if (typeof id !== 'string' || !id || id.length > LONGEST_ID) throw new Error('页面无效');
   const { action } = request;
   if (action === 'open' || action === 'office') return open(window, request, resolveOwner);

@@ -1,5 +1,5 @@
 import type { Rectangle } from 'electron';
-import { isRecord } from '../lib/checks.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 
 /** The title band stays free, so that the window can always be moved and closed. */
 const TITLE_BAND = 48;
@@ -7,7 +7,7 @@ const SMALLEST_SIDE = 80;
 
 /** Where a view lies in its window, for the rectangle that the page asks for; null hides it. */
 export function viewArea(bounds: unknown, zoom: number, windowSize: number[]): Rectangle | null {
-  if (!isRecord(bounds)) return null;
+  if (!isObject(bounds)) return null;
   const sides = [bounds['x'], bounds['y'], bounds['width'], bounds['height']];
   if (!sides.every(Number.isFinite)) return null;
   const [left = 0, top = 0, wide = 0, high = 0] = sides.map((side) =>

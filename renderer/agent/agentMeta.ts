@@ -1,4 +1,5 @@
 import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
+import { isObject } from '../../shared/jsonObject.ts';
 import type { ToolNotification } from './conversation/snapshot.ts';
 import type {
   JsonObject,
@@ -23,10 +24,6 @@ export interface ChunkMeta {
   readonly fallbackContent?: true | undefined;
   readonly operationLogs?: readonly string[] | undefined;
   readonly inference?: MessageInference | undefined;
-}
-
-export function isObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function text(value: unknown): string | undefined {

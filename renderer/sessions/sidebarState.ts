@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { isObject } from '../agent/agentMeta.ts';
+import { isObject } from '../../shared/jsonObject.ts';
 import { storeText } from '../lib/localTexts.ts';
 
 /** How the user arranged the sessions in the sidebar. Entries of deleted sessions stay. */

@@ -10,7 +10,7 @@ import {
 import { withThinkTags } from '../../models/thinkTags.ts';
 import { toolNameReader } from '../../models/toolNames.ts';
 import { withToolsAsText } from '../../models/toolsAsText.ts';
-import { isObject } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { JobContext } from '../engineProgram.ts';
 import { eventsOf } from '../eventsOf.ts';
 import { toFunctions, toHistory } from './history.ts';

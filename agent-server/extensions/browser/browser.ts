@@ -1,4 +1,5 @@
-import { extensionName, isObject } from '../../config/records.ts';
+import { extensionName } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { ConfigStore, ExtensionRecord, ToolCallContext, ToolSource } from '../../contracts.ts';
 import { toDefinition } from '../mcp/toolDefinition.ts';
 import type { BrowserSession } from './browserSession.ts';

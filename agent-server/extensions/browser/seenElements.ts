@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../contracts.ts';
-import { isObject } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { siteName } from './siteName.ts';
 
 /** Role and name, then among the marks in brackets the reference. Names are quoted as in JSON. */

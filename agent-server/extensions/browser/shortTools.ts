@@ -3,7 +3,7 @@
  * here stays as it is, so that a tool of a later version still explains itself.
  */
 import type { Tool } from '@modelcontextprotocol/client';
-import { isObject } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { JsonObject } from '../../contracts.ts';
 
 const tools: Record<string, string> = {

@@ -1,5 +1,5 @@
 /** What of an answer enters the conversation. */
-import { isObject } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { decodeText } from '../developer/textEncoding.ts';
 import { shorten } from '../longAnswers.ts';
 

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import { commandEnvironment } from '../../config/environment.ts';
-import { isObject } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { JsonObject } from '../../contracts.ts';
 import { oneAtATime } from '../developer/oneAtATime.ts';
 import { DESKTOP_COMMAND, DESKTOP_PROGRAM } from './desktopProgram.ts';

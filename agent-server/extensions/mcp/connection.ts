@@ -1,7 +1,8 @@
 import { resolve } from 'node:path';
 import type { ConfigStore, ExtensionRecord, JsonObject } from '../../contracts.ts';
 import { extensionEnvironment } from '../../config/environment.ts';
-import { extensionName, extensionTimeout, isObject } from '../../config/records.ts';
+import { extensionName, extensionTimeout } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { Program } from './programTransport.ts';
 
 export const SIGN_IN_NEEDED = '这个服务器要求登录。请在扩展的“请求头”里填写访问令牌。';

@@ -6,7 +6,7 @@ import type {
   Tool,
   Transport,
 } from '@modelcontextprotocol/client';
-import { isObject } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import {
   type ExtensionPrompt,
   messageOf,

@@ -1,5 +1,5 @@
 import type { Tool } from '@modelcontextprotocol/client';
-import { isObject } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { ToolDefinition } from '../../contracts.ts';
 import { plainSchema } from '../plainSchema.ts';
 

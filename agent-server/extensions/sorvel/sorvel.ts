@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SORVEL_SECRET_KEY, sorvelPipePath } from '../../../shared/sorvel.ts';
-import { extensionName, extensionTimeout, isObject } from '../../config/records.ts';
+import { extensionName, extensionTimeout } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import {
   type ConfigStore,
   type ExtensionRecord,

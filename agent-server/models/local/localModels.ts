@@ -5,7 +5,7 @@ import {
 } from '../../../shared/localModelSettings.ts';
 import { formatByteCount } from '../../../shared/byteCount.ts';
 import { changeFile, readTextFile } from '../../config/changeFile.ts';
-import { isObject } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import {
   type ConfigStore,
   ModelError,

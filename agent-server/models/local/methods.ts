@@ -3,7 +3,7 @@ import {
   defaultLocalModelSettings,
   type LocalModelSettings,
 } from '../../../shared/localModelSettings.ts';
-import { isObject } from '../../config/records.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { MethodTable } from '../../contracts.ts';
 import type { DownloadState } from '../../engines/downloads/downloads.ts';
 import { listHubFiles, searchHub } from '../../engines/hub.ts';

@@ -1,5 +1,5 @@
 import { writeFile } from 'node:fs/promises';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { runProcess } from '../../lib/childProcesses.ts';
 
 const PACKAGE_HOST = 'dldir1.qq.com';
@@ -32,7 +32,7 @@ async function fetchSetupAddress(): Promise<URL> {
   const reply = source && (await fetchWithin(source.host, source, CONFIGURATION_LIMIT_MS));
   if (!reply?.ok) throw new Error(NO_ADDRESS);
   const document: unknown = await reply.json();
-  const address = isRecord(document) && URL.parse(String(document['package_url_64']));
+  const address = isObject(document) && URL.parse(String(document['package_url_64']));
   if (!address || !address.pathname.endsWith('.exe')) throw new Error(BAD_ADDRESS);
   return address;
 }

@@ -1,16 +1,16 @@
 /** The agent's tools for a connected account, and the channel operations that serve them. */
 import type { ChannelAccount } from '../../../shared/channelAccounts.ts';
 import type { weChatTools as listedTools } from '../../../shared/weChatTools.ts';
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 
-export type ChannelRequest = (operation: string, data: JsonRecord) => Promise<unknown>;
+export type ChannelRequest = (operation: string, data: JsonObject) => Promise<unknown>;
 
 interface AccountTool {
   operation: string;
   /** What the operation calls an argument. */
   fields?: Readonly<Record<string, string>>;
   /** Fields that no argument sets. */
-  fixed?: JsonRecord;
+  fixed?: JsonObject;
 }
 
 const article = { title: 'title', body: 'body', thumbId: 'cover_media_id' };
@@ -48,7 +48,7 @@ const articleLists: Readonly<Record<string, string>> = {
   published: 'wechatArticles',
 };
 
-function articleListTool({ source, offset = 0 }: JsonRecord): AccountTool {
+function articleListTool({ source, offset = 0 }: JsonObject): AccountTool {
   const isKnown = typeof source === 'string' && Object.hasOwn(articleLists, source);
   if (!isKnown) throw new Error('请选择草稿箱或发布记录。');
   return { operation: articleLists[source]!, fixed: { offset } };
@@ -74,7 +74,7 @@ const weComTools: Readonly<Record<string, AccountTool>> = Object.fromEntries(
   ]),
 );
 
-function findTool({ platform }: ChannelAccount, method: string, args: JsonRecord): AccountTool {
+function findTool({ platform }: ChannelAccount, method: string, args: JsonObject): AccountTool {
   if (platform === 'wechat' && method === 'wechat_list_articles') return articleListTool(args);
   const tools: Readonly<Record<string, AccountTool>> =
     platform === 'wechat' ? weChatTools : weComTools;
@@ -87,7 +87,7 @@ export async function runAccountTool(
   request: ChannelRequest,
   chosen: ChannelAccount,
   method: string,
-  args: JsonRecord,
+  args: JsonObject,
 ): Promise<unknown> {
   const { operation, fields = {}, fixed } = findTool(chosen, method, args);
   const given = Object.entries(fields).map(([field, argument]) => [field, args[argument]]);

@@ -5,12 +5,12 @@ import {
   type MatrixAgentOperation,
   matrixAgentOperations,
 } from '../../../shared/matrixOperations.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 
 const SAME_REQUEST_MS = 300_000;
 
 /** Asks the matrix of the cloud. */
-type Matrix = (payload: JsonRecord) => Promise<unknown>;
+type Matrix = (payload: JsonObject) => Promise<unknown>;
 
 const operations: Readonly<Record<string, MatrixAgentOperation>> = matrixAgentOperations;
 
@@ -21,21 +21,21 @@ const reviewTitles: Readonly<Record<string, string>> = {
 
 async function requestReview(
   matrix: Matrix,
-  { scope, reviews }: JsonRecord,
+  { scope, reviews }: JsonObject,
   operation: string,
-  payload: JsonRecord,
+  payload: JsonObject,
 ): Promise<unknown> {
   const title = reviewTitles[operation];
   const message = '已提交审核申请，尚未发布。请由负责人在矩阵运营中核对账号、内容和排期。';
   // An agent that has missed the answer may ask again much later.
   const waiting = (Array.isArray(reviews) ? reviews : []).find(
     (review) =>
-      isRecord(review) &&
+      isObject(review) &&
       review['state'] === 'pending' &&
       review['title'] === title &&
       isDeepStrictEqual(review['payload'], payload),
   );
-  if (isRecord(waiting)) return { review: { id: waiting['id'], state: 'pending' }, message };
+  if (isObject(waiting)) return { review: { id: waiting['id'], state: 'pending' }, message };
   const period = Math.floor(Date.now() / SAME_REQUEST_MS);
   // A repeated call is the same request.
   const requestId = hash('sha256', JSON.stringify([scope, operation, payload, period]));
@@ -46,10 +46,10 @@ async function requestReview(
 export async function runMatrixAgentTool(
   matrix: Matrix,
   method: string,
-  args: JsonRecord,
+  args: JsonObject,
 ): Promise<unknown> {
   const summary = await matrix({ op: 'summary' });
-  const { scope, scopeName, active, used, limit, reviews } = isRecord(summary) ? summary : {};
+  const { scope, scopeName, active, used, limit, reviews } = isObject(summary) ? summary : {};
   if (method === 'matrix_accounts') {
     return {
       accounts: active ? [{ key: scope, name: scopeName, used, limit }] : [],
@@ -61,7 +61,7 @@ export async function runMatrixAgentTool(
   }
   const operation = String(args['operation']);
   const payload = args['parameters'];
-  if (!isRecord(payload)) throw new Error('请核对矩阵参数。');
+  if (!isObject(payload)) throw new Error('请核对矩阵参数。');
   const known = Object.hasOwn(operations, operation) && operations[operation];
   if (!known) throw new Error('智能体只能查询或申请发布。');
   return known.isRequest

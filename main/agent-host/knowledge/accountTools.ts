@@ -1,6 +1,6 @@
 import { assertAccountRevision } from '../../cloud/accountSwitch.ts';
 import { confirmWithin } from '../../connectors/confirmWithin.ts';
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import { workForAccount } from '../accountWork.ts';
 import { isEnterpriseKnowledgeTool, runEnterpriseKnowledgeTool } from './enterpriseTools.ts';
 import { isLibraryTool, runLibraryTool } from './libraryTools.ts';
@@ -21,7 +21,7 @@ export const isAccountTool = (name: unknown): name is string =>
 export function runAccountTool(
   revision: number,
   name: string,
-  args: JsonRecord,
+  args: JsonObject,
   gaveUp: AbortSignal,
 ): Promise<unknown> {
   return workForAccount(revision, async ({ request, download }) => {

@@ -2,7 +2,7 @@ import type { KnowledgeHit } from '../../../shared/account.ts';
 import { cutText } from '../../../shared/cutText.ts';
 import { withAccountSession } from '../../cloud/accountSession.ts';
 import { bearer, fetchServiceBody, ServiceError } from '../../cloud/serviceClient.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { hideSecret } from '../../lib/masking.ts';
 
 const MOST_HITS = 5;
@@ -22,7 +22,7 @@ function checkKnowledgeQuery(query: unknown): string {
 }
 
 function readHit(hit: unknown, accessToken: string): KnowledgeHit[] {
-  if (!isRecord(hit) || typeof hit['text'] !== 'string') return [];
+  if (!isObject(hit) || typeof hit['text'] !== 'string') return [];
   const textOf = (value: unknown, length: number) =>
     typeof value === 'string' ? cutText(hideSecret(value, accessToken, '[已隐藏]'), length) : '';
   const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
@@ -44,7 +44,7 @@ async function searchKnowledgeCentre(accessToken: string, query: string): Promis
     headers: bearer(accessToken),
     body: JSON.stringify({ query, limit: MOST_HITS }),
   });
-  const hits = success === true && isRecord(data) ? data['hits'] : undefined;
+  const hits = success === true && isObject(data) ? data['hits'] : undefined;
   if (!Array.isArray(hits)) throw new KnowledgeSearchError(NOT_AVAILABLE);
   return hits.slice(0, MOST_HITS).flatMap((hit) => readHit(hit, accessToken));
 }

@@ -1,6 +1,6 @@
 import { isFileId, toListedFile } from '../../files/office/cloudFile.ts';
 import { runOfficeJob } from '../../files/office/runOfficeJob.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 
 /** The library area of the service for the signed-in account. */
 interface LibraryAccess {
@@ -20,13 +20,13 @@ function checkRange(value: unknown, lowest: number, highest: number): number {
 
 const toKeyword = (text: string) => text.normalize('NFKC').toLowerCase();
 
-async function list(args: JsonRecord, library: LibraryAccess) {
+async function list(args: JsonObject, library: LibraryAccess) {
   const { query = '' } = args;
   if (typeof query !== 'string' || query.length > 240) throw new Error('资料库文件名关键词过长。');
   const offset = checkRange(args['offset'] ?? 0, 0, 1_000);
   const limit = checkRange(args['limit'] ?? 20, 1, 50);
   const snapshot = await library.list();
-  const records = isRecord(snapshot) ? snapshot['files'] : undefined;
+  const records = isObject(snapshot) ? snapshot['files'] : undefined;
   if (!Array.isArray(records)) throw new Error('资料库暂时无法列出文件，请稍后重试。');
   const keyword = toKeyword(query.trim());
   const found = records
@@ -42,7 +42,7 @@ async function list(args: JsonRecord, library: LibraryAccess) {
   };
 }
 
-async function read(args: JsonRecord, library: LibraryAccess) {
+async function read(args: JsonObject, library: LibraryAccess) {
   const { file_id: id, archive_entry: entry, reference } = args;
   if (!isFileId(id)) throw new Error('请使用资料库文件列表返回的文件标识。');
   const offset = checkRange(args['offset'] ?? 0, 0, LARGEST_OFFSET);
@@ -66,7 +66,7 @@ export const isLibraryTool = (name: string): name is LibraryTool => Object.hasOw
 /** Lists and reads the files that the user keeps in the cloud. */
 export function runLibraryTool(
   name: LibraryTool,
-  args: JsonRecord,
+  args: JsonObject,
   library: LibraryAccess,
 ): Promise<object> {
   return tools[name](args, library);

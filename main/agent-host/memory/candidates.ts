@@ -5,7 +5,7 @@ import {
   toOneLine,
 } from '../../../agent-server/extensions/memory/memoryFiles.ts';
 import type { MemoryScope, MemoryTalkEntry } from '../../../shared/account.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 
 export const MOST_ENTRIES = 60;
 export const LONGEST_ENTRY = 2_000;
@@ -37,7 +37,7 @@ export function selectMemoryTranscript(entries: readonly unknown[]): MemoryTalkE
   const chosen: MemoryTalkEntry[] = [];
   let total = 0;
   for (const entry of entries.slice(-MOST_ENTRIES).toReversed()) {
-    const { role, text: said } = isRecord(entry) ? entry : {};
+    const { role, text: said } = isObject(entry) ? entry : {};
     if ((role !== 'user' && role !== 'assistant') || typeof said !== 'string') continue;
     // The window cuts too, maybe within a character, which a model's service would refuse.
     const text = toOneLine(said).slice(0, LONGEST_ENTRY).toWellFormed();
@@ -51,7 +51,7 @@ export function selectMemoryTranscript(entries: readonly unknown[]): MemoryTalkE
 }
 
 function toCandidate(value: unknown): MemoryCandidate[] {
-  const { scope, category: name, content: text } = isRecord(value) ? value : {};
+  const { scope, category: name, content: text } = isObject(value) ? value : {};
   if (typeof name !== 'string' || typeof text !== 'string') return [];
   const [category, content] = [name.trim(), toOneLine(text)];
   if (!isCategory(category) || category.length > LONGEST_CATEGORY) return [];
@@ -71,7 +71,7 @@ function findJson(answer: string): unknown {
 
 export function parseMemoryCandidates(answer: string): MemoryCandidate[] {
   const parsed = findJson(answer);
-  const proposed = isRecord(parsed) ? parsed['candidates'] : undefined;
+  const proposed = isObject(parsed) ? parsed['candidates'] : undefined;
   if (!Array.isArray(proposed)) throw new Error(NO_CANDIDATES);
   const distinct = new Map(proposed.flatMap(toCandidate).map((one) => [JSON.stringify(one), one]));
   return [...distinct.values()].slice(0, MOST_CANDIDATES);

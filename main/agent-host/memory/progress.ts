@@ -1,7 +1,7 @@
 /** When a session is due for an extraction, each of which costs points. */
 import { readTextFile } from '../../../agent-server/config/changeFile.ts';
 import { writeFileAtomically } from '../../lib/atomicWrite.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 
 const ATTEMPT_GAP_MS = 30 * 60_000;
 const FAILURE_BACKOFF_MS = 60 * 60_000;
@@ -62,7 +62,7 @@ function parseProgress(text: string): unknown {
 }
 
 function toProgress(stored: unknown): MemoryProgress {
-  const { processedUsers, lastAttemptAt, day, dailyAttempts } = isRecord(stored) ? stored : {};
+  const { processedUsers, lastAttemptAt, day, dailyAttempts } = isObject(stored) ? stored : {};
   return {
     processedUsers: Number(processedUsers) || 0,
     lastAttemptAt: Number(lastAttemptAt) || 0,
@@ -74,7 +74,7 @@ function toProgress(stored: unknown): MemoryProgress {
 /** By session id. A missing or damaged file counts as empty. */
 export async function loadProgress(file: string): Promise<Map<string, MemoryProgress>> {
   const stored = parseProgress((await readTextFile(file)) ?? '');
-  const entries = isRecord(stored) ? Object.entries(stored) : [];
+  const entries = isObject(stored) ? Object.entries(stored) : [];
   return new Map(entries.map(([sessionId, entry]) => [sessionId, toProgress(entry)]));
 }
 

@@ -1,5 +1,5 @@
 import { readServerEvents } from '../../../shared/serverEvents.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 
 const LONGEST_ANSWER = 16_000;
 
@@ -38,7 +38,7 @@ export async function readStreamedAnswer(
   let answer = '';
   for await (const data of readServerEvents(body.pipeThrough(new TextDecoderStream()))) {
     const event = parseEvent(data);
-    if (!isRecord(event)) continue;
+    if (!isObject(event)) continue;
     const { type, error } = event;
     if (error || type === 'response.failed') {
       const reason = dig(error ?? dig(event, 'response', 'error'), 'message');

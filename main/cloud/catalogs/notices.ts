@@ -1,12 +1,12 @@
 import type { CloudNotice } from '../../../shared/cloudCatalogs.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { fetchPublished, readPublished } from './published.ts';
 
 const TIMEOUT_MS = 8_000;
 const NOTICE_LIMIT = 10;
 
 function toNotice(entry: unknown): CloudNotice[] {
-  if (!isRecord(entry)) return [];
+  if (!isObject(entry)) return [];
   const { id, title, body, action, auto } = entry;
   if (typeof id !== 'string' || !/^[0-9a-f]{32}$/.test(id)) return [];
   if (typeof title !== 'string' || title.length > 60) return [];

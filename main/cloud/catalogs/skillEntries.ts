@@ -1,7 +1,7 @@
 /** The rules of the skills catalogue. One entry that breaks them spoils the whole document. */
 import { isCatalogId } from '../../../shared/appCatalog.ts';
 import type { SkillCatalogEntry } from '../../../shared/cloudCatalogs.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 
 const skillCategories = ['网络', '电脑', '办公', '创作', '连接器'];
 const bundledSkillExtensions = [
@@ -29,7 +29,7 @@ function checkRemoteConnectorEndpoint(address: unknown): string {
   return url.href;
 }
 
-function toInstructions(entry: JsonRecord, allowDeferred: boolean) {
+function toInstructions(entry: JsonObject, allowDeferred: boolean) {
   const { instructions, instructionSize: size } = entry;
   if (isText(instructions, 50_000) && instructions.trim()) return { instructions };
   if (allowDeferred && !instructions && typeof size === 'number' && size > 0) {
@@ -38,7 +38,7 @@ function toInstructions(entry: JsonRecord, allowDeferred: boolean) {
   throw new Error('技能指令无效');
 }
 
-function toKind(id: string, entry: JsonRecord, allowDeferred: boolean) {
+function toKind(id: string, entry: JsonObject, allowDeferred: boolean) {
   const { kind = 'bundled', launch, extension } = entry;
   if (kind === 'prompt') {
     const instructions = toInstructions(entry, allowDeferred);
@@ -56,7 +56,7 @@ function toKind(id: string, entry: JsonRecord, allowDeferred: boolean) {
 }
 
 function toSkill(entry: unknown, allowDeferred: boolean): SkillCatalogEntry {
-  if (!isRecord(entry)) throw new Error('技能条目格式错误');
+  if (!isObject(entry)) throw new Error('技能条目格式错误');
   const { id, title, description, icon, revision } = entry;
   const category = skillCategories.find((known) => known === entry['category']);
   const isNamed = isCatalogId(id) && isText(title, 60) && title.trim() !== '';
@@ -79,7 +79,7 @@ export function validateSkillCatalog(
   document: unknown,
   allowDeferred: boolean,
 ): SkillCatalogEntry[] {
-  if (!isRecord(document)) throw new Error('技能目录格式错误');
+  if (!isObject(document)) throw new Error('技能目录格式错误');
   const { version, skills } = document;
   if (version !== 1 || !Array.isArray(skills)) throw new Error('技能目录版本或数量无效');
   const entries = skills.map((entry) => toSkill(entry, allowDeferred));

@@ -1,6 +1,6 @@
 import { isCatalogId } from '../../../shared/appCatalog.ts';
 import type { SkillCatalogEntry } from '../../../shared/cloudCatalogs.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { fetchPublished, readPublished } from './published.ts';
 import { validateSkillCatalog } from './skillEntries.ts';
 
@@ -24,7 +24,7 @@ async function fetchAllSkills(): Promise<SkillCatalogEntry[]> {
       if (collected.has(entry.id)) throw new Error('目录有变化，请重新加载');
       collected.set(entry.id, entry);
     }
-    const after = isRecord(page) ? page['after'] : undefined;
+    const after = isObject(page) ? page['after'] : undefined;
     if (after === undefined || after === null) return [...collected.values()];
     if (typeof after !== 'string' || !/^\d{1,18}$/.test(after) || BigInt(after) <= BigInt(cursor)) {
       throw new Error('技能分页无效');

@@ -1,6 +1,6 @@
 import { dialog } from 'electron';
 import { showRendererMessageBox } from '../../bridge/messageBoxes.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { SerialQueue } from '../../lib/serialQueue.ts';
 import type { SessionCall } from '../workbench/calls.ts';
 import {
@@ -43,7 +43,7 @@ export class Link {
     this.#lane = laneOf(this.scope);
   }
 
-  get payload(): JsonRecord {
+  get payload(): JsonObject {
     return this.call.payload;
   }
 
@@ -82,14 +82,14 @@ export class Link {
     this.state = undefined;
   }
 
-  async remote(action: string, data: JsonRecord = {}): Promise<JsonRecord> {
+  async remote(action: string, data: JsonObject = {}): Promise<JsonObject> {
     const answer = await this.call.remote('workbench', action, data);
     this.call.assertActive();
-    return isRecord(answer) ? answer : {};
+    return isObject(answer) ? answer : {};
   }
 
   /** In the name of this computer; what a caller has sent can never take its place. */
-  asDevice(action: string, data: JsonRecord = {}): Promise<JsonRecord> {
+  asDevice(action: string, data: JsonObject = {}): Promise<JsonObject> {
     const { deviceId, deviceToken } = this.bound();
     return this.remote(action, { ...data, deviceId, deviceToken });
   }

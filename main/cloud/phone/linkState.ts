@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { app } from 'electron';
 import { rm } from '../../../agent-server/config/busyFiles.ts';
 import { writeFileAtomically } from '../../lib/atomicWrite.ts';
-import { isMissing, isRecord } from '../../lib/checks.ts';
+import { isMissing } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { mainLog } from '../../lib/log.ts';
 import { canEncrypt, decrypt, encrypt } from '../secureStorage.ts';
 import type { ReportGrant, ReportReceipt } from './reportCopies.ts';
@@ -47,11 +48,11 @@ export const scopeOf = (owner: string, spaceId: string | null): string =>
 
 function isState(value: unknown, scope: string): value is MobileLinkState {
   return (
-    isRecord(value) &&
+    isObject(value) &&
     value['scope'] === scope &&
     typeof value['deviceId'] === 'string' &&
     typeof value['deviceToken'] === 'string' &&
-    isRecord(value['shares'])
+    isObject(value['shares'])
   );
 }
 

@@ -4,7 +4,7 @@ import {
   longestShareTitle,
   type PhoneShareView,
 } from '../../../shared/phoneSharing.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { onAccountSwitch } from '../accountSwitch.ts';
 import { canEncrypt } from '../secureStorage.ts';
 import { ServiceError } from '../serviceClient.ts';
@@ -53,11 +53,11 @@ async function disconnect(link: Link): Promise<unknown> {
   return {};
 }
 
-const recordsOf = (value: unknown): JsonRecord[] =>
-  Array.isArray(value) ? value.filter(isRecord) : [];
+const recordsOf = (value: unknown): JsonObject[] =>
+  Array.isArray(value) ? value.filter(isObject) : [];
 
 /** What the service knows of a session's share from this computer. */
-async function findShare(link: Link, sessionId: string): Promise<JsonRecord | undefined> {
+async function findShare(link: Link, sessionId: string): Promise<JsonObject | undefined> {
   const { items } = await link.asDevice('share-list');
   const { deviceId } = link.bound();
   return recordsOf(items).find(
@@ -66,7 +66,7 @@ async function findShare(link: Link, sessionId: string): Promise<JsonRecord | un
 }
 
 /** A share that was made anew elsewhere keeps only the right to the same project. */
-async function follow(link: Link, key: string, item: JsonRecord): Promise<MobileShare> {
+async function follow(link: Link, key: string, item: JsonObject): Promise<MobileShare> {
   const { shares } = link.bound();
   const known = shares[key];
   if (known && known.shareId === item['shareId']) return known;
@@ -119,7 +119,7 @@ async function claim(link: Link): Promise<unknown> {
     if (task.leaseUntil <= nowInSeconds()) claimedPhoneTasks.delete(handle);
   }
   const { task: given } = await link.asDevice('device-claim');
-  if (!isRecord(given)) return {};
+  if (!isObject(given)) return {};
   const task = given as unknown as PhoneTask;
   const handle = randomUUID();
   claimedPhoneTasks.set(handle, { scope: link.scope, task });
@@ -194,7 +194,7 @@ async function exchangeMessages(
 ): Promise<unknown> {
   const { expectedVersion, afterSeq } = link.payload;
   const data = { shareId: shared.shareId, expectedVersion, afterSeq, messages };
-  let answer: JsonRecord;
+  let answer: JsonObject;
   try {
     answer = await link.asDevice('session-sync', data);
   } catch (error) {

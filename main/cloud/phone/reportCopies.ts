@@ -4,7 +4,7 @@ import { dirname, isAbsolute, join, normalize, parse, resolve } from 'node:path'
 import type { BigIntStats } from 'node:fs';
 import { rm } from '../../../agent-server/config/busyFiles.ts';
 import { openPlainFile } from '../../../agent-server/config/plainFile.ts';
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import type { MobileShare } from './linkState.ts';
 import { sha256, type ShareContext, ShareRequestError } from './shareChecks.ts';
 
@@ -52,7 +52,7 @@ export interface ReportWork {
   active: () => void;
   /** Stores the share with its receipts. */
   persist: () => Promise<void>;
-  remote: (action: string, data: JsonRecord) => Promise<JsonRecord>;
+  remote: (action: string, data: JsonObject) => Promise<JsonObject>;
 }
 
 function identityOf({ dev, ino, birthtimeNs }: BigIntStats): string {

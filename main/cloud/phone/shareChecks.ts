@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 import { longestSharedText, redactSharedText } from '../../../shared/phoneSharing.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { ServiceError } from '../serviceClient.ts';
 
 export const LONGEST_NAME = 100;
@@ -43,7 +43,7 @@ export interface SharedMessage {
 }
 
 function checkSharedMessage(value: unknown): SharedMessage {
-  const { role, id, content } = isRecord(value) ? value : ({} as JsonRecord);
+  const { role, id, content } = isObject(value) ? value : ({} as JsonObject);
   if (role !== 'user' && role !== 'assistant') throw new ShareRequestError();
   return { role, id: checkLinkId(id), content: checkSharedText(content, longestSharedText) };
 }
@@ -71,7 +71,7 @@ export interface ShareContext {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-export function readShareContext({ sessionId, workingDir, project }: JsonRecord): ShareContext {
+export function readShareContext({ sessionId, workingDir, project }: JsonObject): ShareContext {
   return {
     sessionId: checkLinkId(sessionId),
     workingDir: textOf(workingDir),

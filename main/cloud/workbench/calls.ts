@@ -1,6 +1,6 @@
 import type { AccountProfile } from '../../../shared/account.ts';
 import type { ChatCaller } from '../../bridge/serve.ts';
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import type { OwnerContext } from '../owner.ts';
 
 /** A window's request, tied to the account that was signed in when it came. */
@@ -8,7 +8,7 @@ export interface WorkbenchCall {
   caller: ChatCaller;
   area: string;
   operation: string;
-  payload: JsonRecord;
+  payload: JsonObject;
   username: string;
   revision: number;
 }
@@ -20,7 +20,7 @@ export interface SessionCall extends OwnerCall {
   token: string;
   profile: AccountProfile;
   /** Asks an area of the service as this user, unless the window or the account has gone. */
-  remote: (area: string, action: string, data: JsonRecord) => Promise<unknown>;
+  remote: (area: string, action: string, data: JsonObject) => Promise<unknown>;
 }
 
 interface RouteBase {

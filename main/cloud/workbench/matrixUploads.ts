@@ -1,7 +1,7 @@
 /** A window may upload only what the service has planned for it: each part once, to its address. */
 import type { WebContents } from 'electron';
 import type { MatrixUploadPart } from '../../../shared/account.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { accountRevision, onAccountSwitch } from '../accountSwitch.ts';
 import { uploadOrigins } from '../serviceOrigin.ts';
 import type { SessionCall } from './calls.ts';
@@ -38,7 +38,7 @@ const isBetween = (value: unknown, least: number, most: number): value is number
   typeof value === 'number' && Number.isInteger(value) && value >= least && value <= most;
 
 function readPart(value: unknown): MatrixUploadPart | undefined {
-  if (!isRecord(value) || !isRecord(value['headers'])) return undefined;
+  if (!isObject(value) || !isObject(value['headers'])) return undefined;
   const { uploadUrl, method, partNumber, contentLength: length } = value;
   const { 'Content-Length': declared, 'Content-Type': type, ...others } = value['headers'];
   const contentLength = typeof length === 'string' ? Number(length) : length;
@@ -54,7 +54,7 @@ function readPart(value: unknown): MatrixUploadPart | undefined {
 }
 
 function registerMatrixUploadPlan(ownerKey: string, plan: unknown): void {
-  const { parts, expiresAt: until } = isRecord(plan) ? plan : {};
+  const { parts, expiresAt: until } = isObject(plan) ? plan : {};
   if (!Array.isArray(parts) || parts.length > MOST_PARTS) throw new Error('上传计划无效');
   const expiresAt = Math.min(Date.parse(String(until)), Date.now() + PLAN_LIFE_MS);
   for (const part of parts.map(readPart)) {
@@ -82,7 +82,7 @@ export async function uploadMatrixPart(
   part: unknown,
   bytes: unknown,
 ): Promise<{ error?: string }> {
-  const { uploadUrl, partNumber } = isRecord(part) ? part : {};
+  const { uploadUrl, partNumber } = isObject(part) ? part : {};
   const planned = matrixUploadPlans.get(String(uploadUrl));
   if (
     planned?.ownerKey !== ownerKeyOf(page) ||

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { AccountChangedError } from '../accountSwitch.ts';
 import { ServiceError } from '../serviceClient.ts';
 import type { SessionCall } from './calls.ts';
@@ -13,8 +13,8 @@ const phoneChatActions = [
   ...sendingActions,
 ];
 
-function isOneMessage({ role, directorChat, mobileChat }: JsonRecord): boolean {
-  if (role !== 'director' || directorChat !== undefined || !isRecord(mobileChat)) return false;
+function isOneMessage({ role, directorChat, mobileChat }: JsonObject): boolean {
+  if (role !== 'director' || directorChat !== undefined || !isObject(mobileChat)) return false;
   const { conversationId, clientMessageId, turns } = mobileChat;
   return (
     typeof conversationId === 'string' &&
@@ -33,13 +33,13 @@ export async function requestPhoneChat(call: SessionCall): Promise<unknown> {
     throw new AccountChangedError();
   }
   const { action, params } = payload;
-  if (typeof action !== 'string' || !phoneChatActions.includes(action) || !isRecord(params)) {
+  if (typeof action !== 'string' || !phoneChatActions.includes(action) || !isObject(params)) {
     throw new ServiceError('手机会话操作无效。', 400);
   }
   if (sendingActions.includes(action) && !isOneMessage(params)) {
     throw new ServiceError('请选择已有手机会话并发送一条消息。', 400);
   }
   const answer = await remote('workbench', action, params);
-  if (!isRecord(answer) || answer['spaceId'] !== spaceId) throw new AccountChangedError();
+  if (!isObject(answer) || answer['spaceId'] !== spaceId) throw new AccountChangedError();
   return answer;
 }

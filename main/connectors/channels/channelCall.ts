@@ -1,11 +1,11 @@
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import type { PublishingCall } from './publishing/publishingOperations.ts';
 
 /**
  * Runs an operation of the cloud's channel area for the signed-in user. A `ServiceError` 401 must
  * reach the caller as it is, since the session is then renewed.
  */
-export type ChannelAuthRelay = (operation: string, data: JsonRecord) => Promise<unknown>;
+export type ChannelAuthRelay = (operation: string, data: JsonObject) => Promise<unknown>;
 
 /** One operation, as the page or the agent asks for it. */
 export interface ChannelCall extends PublishingCall {

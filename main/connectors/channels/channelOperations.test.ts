@@ -4,7 +4,7 @@ import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { settingsOf, startDouble } from '../../../standins/services/services.ts';
 import { createWeChat } from '../../../standins/services/weChat.ts';
 import { createWeCom, createWeComFiles } from '../../../standins/services/weCom.ts';
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 
 const weChat = await startDouble(createWeChat());
 const weCom = await startDouble(createWeCom());
@@ -51,21 +51,21 @@ beforeEach(async () => {
   await signIn('demo');
 });
 
-const ask = (operation: string, data: JsonRecord = {}, username = 'demo') =>
+const ask = (operation: string, data: JsonObject = {}, username = 'demo') =>
   workbenchHandlers.orvaneWorkbenchRequest(chatCaller(), 'publishing', operation, data, username);
 
 /** As the agent asks, which may do more than the page. */
-async function askAsAgent(operation: string, data: JsonRecord): Promise<any> {
+async function askAsAgent(operation: string, data: JsonObject): Promise<any> {
   const { workbenchRequest } = await import('../../cloud/serviceClient.ts');
   const account = cloud.state.findAccount('demo')!;
   const { accessToken } = cloud.state.login(account, 'a'.repeat(64));
-  const relay = (action: string, more: JsonRecord) =>
+  const relay = (action: string, more: JsonObject) =>
     workbenchRequest(accessToken, 'demo', 'channel-auth', action, more);
   return runChannelOperation(account.storageId, operation, data, undefined, relay);
 }
-const read = (operation: string, parameters: JsonRecord = {}, account: JsonRecord = {}) =>
+const read = (operation: string, parameters: JsonObject = {}, account: JsonObject = {}) =>
   askAsAgent('wechatAppRead', { operation, parameters, ...account });
-const write = (operation: string, parameters: JsonRecord = {}, account: JsonRecord = {}) =>
+const write = (operation: string, parameters: JsonObject = {}, account: JsonObject = {}) =>
   askAsAgent('wechatAppWrite', { operation, parameters, ...account });
 
 async function connectWeChat() {
@@ -74,10 +74,10 @@ async function connectWeChat() {
   });
 }
 
-async function scan(platform: string): Promise<JsonRecord> {
+async function scan(platform: string): Promise<JsonObject> {
   expect(await ask('scanBegin', { platform })).toEqual({ result: { expires: expect.any(Number) } });
   const { result } = await ask('scanStatus', { platform });
-  return { account: (result as JsonRecord)['account'], authorization: 'scan' };
+  return { account: (result as JsonObject)['account'], authorization: 'scan' };
 }
 
 const refuse = (path: string, errcode: unknown, errmsg = '') =>
@@ -147,7 +147,7 @@ test('reads run beside each other, writes alone, and what needs no slot at any t
 });
 
 test('the official page closes once the scan has connected an account, or has expired; the status tells that the user closed it', async () => {
-  let status: JsonRecord = { configured: true, account: 'wx1', updated: 1 };
+  let status: JsonObject = { configured: true, account: 'wx1', updated: 1 };
   let expires = Date.now() / 1_000 + 600;
   const relay = async (operation: string) =>
     operation === 'scanBegin'
@@ -155,7 +155,7 @@ test('the official page closes once the scan has connected an account, or has ex
       : status;
   let isOpen = true;
   const close = vi.fn(() => (isOpen = false));
-  const run = (operation: string, data: JsonRecord = {}) =>
+  const run = (operation: string, data: JsonObject = {}) =>
     runChannelOperation(
       'lin',
       operation,
@@ -192,7 +192,7 @@ test('the official page closes once the scan has connected an account, or has ex
   expect(close).toHaveBeenCalledTimes(2);
 });
 
-test.each<[string, JsonRecord, string]>([
+test.each<[string, JsonObject, string]>([
   ['scanBegin', { platform: 'wechat' }, '扫码渠道无效。'],
   ['archiveStatus', {}, '企业微信存档服务暂不可用。'],
   ['wecomResource', { authorization: 'scan' }, '企业微信扫码授权暂不可用。'],
@@ -337,7 +337,7 @@ const ids = (count: number) => ({
 });
 const LIMIT = '超过微信单次操作数量限制。';
 const tagged = { filter: { is_to_all: false, tag_id: 2 } };
-test.each<[typeof read, string, JsonRecord, string]>([
+test.each<[typeof read, string, JsonObject, string]>([
   [write, 'tags_list', {}, '公众号操作读写类型不符。'],
   [read, 'menu_delete', {}, '公众号操作读写类型不符。'],
   [read, 'toString', {}, '未知公众号操作。'],
@@ -401,11 +401,11 @@ test('a company reads its drive, a document and a sheet', async () => {
   expect(await ask('wecomConnect', { ...company, agentId: '0123' })).toHaveProperty('error');
   expect(await ask('wecomConnect', company)).toMatchObject({ result: { configured: true } });
   const account = company.corpId;
-  const resource = async (data: JsonRecord) =>
+  const resource = async (data: JsonObject) =>
     (await ask('wecomResource', { account, user: 'lin', space: 'demo-space', ...data })) as any;
 
   const { result: drive } = await resource({ kind: 'driveList' });
-  expect(drive.file_list.item.map((file: JsonRecord) => file['file_name'])).toContain('门店周报');
+  expect(drive.file_list.item.map((file: JsonObject) => file['file_name'])).toContain('门店周报');
   const folderPage = { kind: 'driveList', folder: 'demo-reports', start: 50 };
   expect((await resource(folderPage)).result).toMatchObject({ has_more: false });
   expect((await resource({ kind: 'docRead', doc: 'demo-doc' })).result.title).toBe('售后处理流程');
@@ -430,14 +430,14 @@ test('a company that was authorised by scan is read through the cloud, until it 
   const { result: before } = await ask('scanStatus', { platform: 'wecom' });
   expect(before).toMatchObject({ available: true, configured: false, accounts: [] });
   const account = await scan('wecom');
-  const resource = (data: JsonRecord) => ask('wecomResource', { ...account, user: 'lin', ...data });
+  const resource = (data: JsonObject) => ask('wecomResource', { ...account, user: 'lin', ...data });
   expect(await resource({ kind: 'docRead', doc: 'demo-doc' })).toMatchObject({
     result: { title: '售后处理流程' },
   });
   expect(await resource({ kind: 'driveDownload', file: 'demo-film' })).toHaveProperty('error');
   const named = { platform: 'wecom', account: account['account'] };
   const updated = async () =>
-    ((await ask('scanStatus', { platform: 'wecom' })).result as JsonRecord)['updated'];
+    ((await ask('scanStatus', { platform: 'wecom' })).result as JsonObject)['updated'];
   const first = await updated();
   expect(await ask('scanVerify', named)).toEqual({ result: {} });
   expect(await updated()).toBe(first);
@@ -466,7 +466,7 @@ test.each([
 });
 
 test('a WeCom app whose credentials lapse is marked, until they work again', async () => {
-  const state = async () => ((await ask('wecomStatus')).result as JsonRecord)['state'];
+  const state = async () => ((await ask('wecomStatus')).result as JsonObject)['state'];
   await ask('wecomConnect', company);
   for (const [errcode, expected] of [
     [45009, 'connected'],
@@ -485,7 +485,7 @@ test('a WeCom app whose credentials lapse is marked, until they work again', asy
 });
 
 test('an archive is connected, read in batches and searched from the newest message back', async () => {
-  const archive = async (operation: string, data: JsonRecord = {}) =>
+  const archive = async (operation: string, data: JsonObject = {}) =>
     (await ask(operation, data)).result as any;
   const privateKey = '-----BEGIN PRIVATE KEY-----\nAAAA\n-----END PRIVATE KEY-----';
   const given = { corp: company.corpId, version: '2', secret: 'archive-secret', privateKey };

@@ -1,7 +1,7 @@
 import { creatorPortals } from '../../../shared/publishingChannels.ts';
 import { openExternalUrl } from '../../app/linkPolicy.ts';
 import { weChatOrigin, weComInstallOrigin } from '../../cloud/serviceOrigin.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import type { ChannelAuthRelay, ChannelCall, ChannelWork } from './channelCall.ts';
 import {
   connectionOf,
@@ -90,11 +90,11 @@ async function runScanOperation(
     // Asked about one account, the cloud tells nothing of the others.
     if (operation !== 'scanStatus' || account) return answer;
     followOpenScan(scan, answer);
-    return isGivenUp && isRecord(answer) ? { ...answer, isGivenUp } : answer;
+    return isGivenUp && isObject(answer) ? { ...answer, isGivenUp } : answer;
   }
   const known = relay('scanStatus', { platform }).catch(() => undefined);
   const answer = await asked;
-  const { url, expires }: JsonRecord = isRecord(answer) ? answer : {};
+  const { url, expires }: JsonObject = isObject(answer) ? answer : {};
   if (!isScanPage(url, platform)) throw new Error('扫码授权页面地址无效。');
   assertActive();
   if (platform === 'wechat') await dropUnreadableRecords(owner, account);
@@ -139,7 +139,7 @@ async function withSlot(owner: string, operation: string, work: () => unknown): 
 export async function runChannelOperation(
   owner: string,
   operation: string,
-  data: JsonRecord,
+  data: JsonObject,
   assertActive: () => void = () => undefined,
   channelAuthRelay?: ChannelAuthRelay,
   openScanPage: ScanPageOpener = (address) => openExternalUrl(address).then(() => undefined),

@@ -1,4 +1,4 @@
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 
 /** The window with an official page. */
 export interface ScanPage {
@@ -17,7 +17,7 @@ const openScans = new Map<string, OpenScan>();
 
 /** Which account is connected, and since when. Empty while none is. */
 export function connectionOf(status: unknown): string {
-  const { configured, account, updated } = isRecord(status) ? status : {};
+  const { configured, account, updated } = isObject(status) ? status : {};
   return configured ? JSON.stringify([account, updated]) : '';
 }
 

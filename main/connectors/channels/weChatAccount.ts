@@ -8,7 +8,7 @@ import {
   writeSecureStore,
 } from '../../cloud/secureStore.ts';
 import { ServiceError } from '../../cloud/serviceClient.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { ChannelCall, ChannelWork } from './channelCall.ts';
 import { dropUnreadableRecords } from './publishing/publicationRecords.ts';
 import type { WeChatAccount } from './publishing/publishingOperations.ts';
@@ -107,7 +107,7 @@ async function openScannedAccount({
 }: ChannelCall): Promise<WeChatAccount> {
   if (!relay) throw new Error('扫码授权暂不可用。');
   const status = await relay('scanStatus', { platform: 'wechat', account });
-  if (typeof account !== 'string' || !isRecord(status) || status['account'] !== account) {
+  if (typeof account !== 'string' || !isObject(status) || status['account'] !== account) {
     throw new Error('公众号扫码账号已变化，请重新选择。');
   }
   const { name } = status;
@@ -121,7 +121,7 @@ async function openScannedAccount({
       const answer = await relay('scanWeChat', data).catch((error: unknown) => {
         throw relayFailure(error, endpoint);
       });
-      if (!isRecord(answer)) throw new Error(unansweredText(endpoint));
+      if (!isObject(answer)) throw new Error(unansweredText(endpoint));
       return answer;
     },
   };

@@ -1,6 +1,6 @@
 import { isIP } from 'node:net';
 import { wechatAppOperations } from '../../../shared/channelOperations.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { keepLongIds } from '../../lib/longIds.ts';
 import { readWithin, requestOutside } from '../outsideRequests.ts';
 import { checkCoverImage } from './weChatTexts.ts';
@@ -50,19 +50,19 @@ export function unansweredText(endpoint: string): string {
   return unansweredTexts[path] ?? '未能获取微信接口响应，请检查网络后重试。';
 }
 
-function uploadQuery(endpoint: string, { kf_account: account }: JsonRecord): object {
+function uploadQuery(endpoint: string, { kf_account: account }: JsonObject): object {
   if (endpoint === 'app:service_avatar') return { kf_account: account };
   return endpoint === 'app:article_image' ? {} : { type: 'image' };
 }
 
-function mediaForm(payload: JsonRecord): FormData {
+function mediaForm(payload: JsonObject): FormData {
   const { bytes, type, name } = checkCoverImage(payload);
   const form = new FormData();
   form.set('media', new Blob([bytes], { type }), name);
   return form;
 }
 
-function buildRequest(endpoint: string, payload: JsonRecord, token: string | undefined) {
+function buildRequest(endpoint: string, payload: JsonObject, token: string | undefined) {
   const { path, mode } = describeEndpoint(endpoint);
   const isInQuery = mode === 'R' || mode === 'D';
   const isUpload = mode === 'F';
@@ -83,11 +83,11 @@ const isFile = (endpoint: string, bytes: Buffer) =>
   endpoint === 'app:material_get' && !/^\s*[{<]/.test(bytes.toString('latin1', 0, 20));
 
 /** Null for anything but a successful answer that holds an object. */
-async function readAnswer(endpoint: string, reply: Response): Promise<JsonRecord | 'file' | null> {
+async function readAnswer(endpoint: string, reply: Response): Promise<JsonObject | 'file' | null> {
   const bytes = reply.ok && (await readWithin(reply, LONGEST_ANSWER));
   if (bytes && isFile(endpoint, bytes)) return 'file';
   const answer: unknown = bytes ? JSON.parse(bytes.toString(), keepLongIds) : null;
-  return isRecord(answer) ? answer : null;
+  return isObject(answer) ? answer : null;
 }
 
 function refusal(endpoint: string, code: number, text: unknown): WeChatApiError {
@@ -107,9 +107,9 @@ function refusal(endpoint: string, code: number, text: unknown): WeChatApiError 
  */
 export async function callWeChatApi(
   endpoint: string,
-  payload: JsonRecord,
+  payload: JsonObject,
   token?: string,
-): Promise<JsonRecord> {
+): Promise<JsonObject> {
   const { address, request } = buildRequest(endpoint, payload, token);
   // Without its cause, which could name the address and with it the token.
   const answer = await requestOutside(address, { ...request, timeoutMs: TIMEOUT_MS })

@@ -5,7 +5,7 @@ import {
   wechatAppOperations,
 } from '../../../shared/channelOperations.ts';
 import { cutText } from '../../../shared/cutText.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { confirmWithin } from '../confirmWithin.ts';
 import {
   locateLocalFile,
@@ -31,7 +31,7 @@ const fieldKinds: Record<string, (value: unknown) => boolean> = {
   '': isText,
   '#': isCount,
   '[]': (value) => Array.isArray(value) && value.length > 0,
-  '{}': isRecord,
+  '{}': isObject,
 };
 
 /** WeChat answers some ids as numbers that it wants back as text, and the other way round. */
@@ -43,7 +43,7 @@ function inFormOf(kind: string, name: string, value: unknown): unknown {
 }
 
 /** Answers the parameters in the form that the operation wants. */
-function checkFields({ fields }: WeChatAppOperation, parameters: JsonRecord): JsonRecord {
+function checkFields({ fields }: WeChatAppOperation, parameters: JsonObject): JsonObject {
   const named = new Set<string>();
   const checked = { ...parameters };
   for (const field of fields) {
@@ -60,26 +60,26 @@ function checkFields({ fields }: WeChatAppOperation, parameters: JsonRecord): Js
   return checked;
 }
 
-function hasSoundDates({ begin_date: begin, end_date: end }: JsonRecord): boolean {
+function hasSoundDates({ begin_date: begin, end_date: end }: JsonObject): boolean {
   return begin === undefined || (isCalendarDate(begin) && isCalendarDate(end) && begin <= end);
 }
 
 /** What is sent must stand under the name of its kind. */
-function hasMessageBody(parameters: JsonRecord): boolean {
+function hasMessageBody(parameters: JsonObject): boolean {
   const kind = parameters['msgtype'];
   if (kind === undefined) return true;
   const isKind = typeof kind === 'string' && !['filter', 'customservice'].includes(kind);
-  return isKind && Object.hasOwn(parameters, kind) && isRecord(parameters[kind]);
+  return isKind && Object.hasOwn(parameters, kind) && isObject(parameters[kind]);
 }
 
 /** Never everybody at once. */
-function namesOneTag({ filter }: JsonRecord): boolean {
+function namesOneTag({ filter }: JsonObject): boolean {
   return (
-    isRecord(filter) && filter['is_to_all'] === false && Number.isSafeInteger(filter['tag_id'])
+    isObject(filter) && filter['is_to_all'] === false && Number.isSafeInteger(filter['tag_id'])
   );
 }
 
-function isWithinLimits(name: string, parameters: JsonRecord): boolean {
+function isWithinLimits(name: string, parameters: JsonObject): boolean {
   const hasAtMost = (field: string, most: number) => {
     const list = parameters[field];
     return !Array.isArray(list) || list.length <= most;
@@ -104,10 +104,10 @@ export function validateWeChatAppParameters(
   name: string,
   parameters: unknown,
   isWrite: boolean,
-): JsonRecord {
+): JsonObject {
   const [, operation] = findOperation(name);
   if (isReadOperation(operation) === isWrite) throw new Error('公众号操作读写类型不符。');
-  if (!isRecord(parameters) || JSON.stringify(parameters).length > LONGEST_PARAMETERS) {
+  if (!isObject(parameters) || JSON.stringify(parameters).length > LONGEST_PARAMETERS) {
     throw new Error('公众号参数无效或过长。');
   }
   const checked = checkFields(operation, parameters);
@@ -121,11 +121,11 @@ export function validateWeChatAppParameters(
 }
 
 /** A long answer is read piece by piece, follower lists by a hundred ids. */
-export function pageWeChatAppResult(answer: JsonRecord, offset: number): JsonRecord {
+export function pageWeChatAppResult(answer: JsonObject, offset: number): JsonObject {
   const text = JSON.stringify(answer);
   if (text.length <= LONGEST_ANSWER && offset === 0) return answer;
   const { data, next_openid: nextId, ...rest } = answer;
-  if (isRecord(data) && Array.isArray(data['openid'])) {
+  if (isObject(data) && Array.isArray(data['openid'])) {
     const ids: unknown[] = data['openid'];
     const end = offset + PAGE_OF_IDS;
     const hasMore = end < ids.length;
@@ -170,7 +170,7 @@ async function readPicture(path: string, name: string): Promise<string> {
 async function describeWrite(
   account: WeChatAccount,
   name: string,
-  parameters: JsonRecord,
+  parameters: JsonObject,
 ): Promise<string> {
   const people = parameters['touser'];
   return [
@@ -184,7 +184,7 @@ async function describeWrite(
 async function read({ data, assertActive, openAccount }: ChannelCall) {
   const account = await openAccount();
   const [name] = findOperation(data['operation']);
-  const given = isRecord(data['parameters']) ? data['parameters'] : undefined;
+  const given = isObject(data['parameters']) ? data['parameters'] : undefined;
   const { result_offset: offset = 0, ...rest } = given ?? {};
   if (!isCount(offset)) throw new Error('无效结果偏移量。');
   const parameters = validateWeChatAppParameters(name, given && rest, false);

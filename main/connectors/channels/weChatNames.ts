@@ -1,14 +1,14 @@
 /** What the ids of a question to the user stand for, as the official account itself tells it. */
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import type { WeChatAccount } from './publishing/publishingOperations.ts';
 
 /** "公众号“示例服务号”（wx…）"; an account that is connected by its credentials tells no name. */
 export const accountText = ({ appId, name }: WeChatAccount): string =>
   name ? `公众号“${name}”（${appId}）` : `公众号（${appId}）`;
 
-const titlesIn = ({ news_item: articles }: JsonRecord): string[] =>
+const titlesIn = ({ news_item: articles }: JsonObject): string[] =>
   (Array.isArray(articles) ? articles : [])
-    .filter(isRecord)
+    .filter(isObject)
     .map(({ title }) => (typeof title === 'string' && title.trim()) || '无标题');
 
 /** The title of each article, as in "《一》《二》". */
@@ -33,22 +33,22 @@ const findArticle: Lookup = async (account, id) => {
 
 const findTag: Lookup = async (account, id) => {
   const { tags } = await account.call('app:tags_list', {});
-  const tag = (Array.isArray(tags) ? tags : []).filter(isRecord).find((one) => one['id'] === id);
+  const tag = (Array.isArray(tags) ? tags : []).filter(isObject).find((one) => one['id'] === id);
   return tag && `标签“${String(tag['name'])}”，${String(tag['count'])} 位粉丝`;
 };
 
 const findTemplate: Lookup = async (account, id) => {
   const { template_list: templates } = await account.call('app:template_list', {});
   const template = (Array.isArray(templates) ? templates : [])
-    .filter(isRecord)
+    .filter(isObject)
     .find((one) => one['template_id'] === id);
   return template && `模板“${String(template['title'])}”`;
 };
 
-const inside = (value: unknown, name: string) => (isRecord(value) ? value[name] : undefined);
+const inside = (value: unknown, name: string) => (isObject(value) ? value[name] : undefined);
 
 /** Where an operation names something by its id alone. */
-function idsIn(operation: string, parameters: JsonRecord): [id: unknown, find: Lookup][] {
+function idsIn(operation: string, parameters: JsonObject): [id: unknown, find: Lookup][] {
   const { media_id, article_id, tagid, template_id, mpnews, filter, tag } = parameters;
   const isOfDraft = operation === 'draft_delete' || operation === 'publish_draft';
   return [
@@ -64,7 +64,7 @@ function idsIn(operation: string, parameters: JsonRecord): [id: unknown, find: L
 export async function nameWeChatIds(
   account: WeChatAccount,
   operation: string,
-  parameters: JsonRecord,
+  parameters: JsonObject,
 ): Promise<string[]> {
   const lookups = idsIn(operation, parameters).filter(([id]) => id !== undefined);
   const names = await Promise.all(

@@ -1,7 +1,7 @@
 /** What the operations on official accounts check and convert alike. */
 import { FIRST_STATISTICS_DATE, yesterdayInShanghai } from '../../../shared/publishingChannels.ts';
 import { weChatOrigin } from '../../cloud/serviceOrigin.ts';
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import { pictureTypeOf } from '../localFiles.ts';
 
 export const LARGEST_IMAGE = 2 * 1024 * 1024;
@@ -65,7 +65,7 @@ const coverNames: Record<string, string> = {
 };
 
 /** The picture of a cover, which `image` holds as base64. */
-export function checkCoverImage({ image }: JsonRecord) {
+export function checkCoverImage({ image }: JsonObject) {
   if (typeof image !== 'string' || image.length > Math.ceil(LARGEST_IMAGE / 3) * 4) {
     throw new Error('封面请选择 2 MiB 以内的 JPG 或 PNG 图片。');
   }

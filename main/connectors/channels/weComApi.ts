@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { readWithin, requestOutside } from '../outsideRequests.ts';
 
 const API_ORIGIN = 'https://qyapi.weixin.qq.com';
@@ -23,8 +23,8 @@ async function readAnswer(reply: Response): Promise<unknown> {
 export async function callWeComApi(
   path: string,
   query: Record<string, string>,
-  body?: JsonRecord,
-): Promise<JsonRecord> {
+  body?: JsonObject,
+): Promise<JsonObject> {
   const address = new URL(`${API_ORIGIN}/cgi-bin/${path}?${new URLSearchParams(query)}`);
   const headers = { 'Content-Type': 'application/json' };
   const request = body && { method: 'POST', headers, body: JSON.stringify(body) };
@@ -32,7 +32,7 @@ export async function callWeComApi(
   const answer = await requestOutside(address, { ...request, timeoutMs: TIMEOUT_MS })
     .then(readAnswer)
     .catch(() => null);
-  if (!isRecord(answer) || typeof answer['errcode'] !== 'number') {
+  if (!isObject(answer) || typeof answer['errcode'] !== 'number') {
     throw new Error('未能取得企业微信接口响应，请检查网络。');
   }
   if (answer['errcode'] !== 0) throw new WeComApiError(answer['errcode']);

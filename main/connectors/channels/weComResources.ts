@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import { readWithin, requestOutside } from '../outsideRequests.ts';
 import { callWeComApi, fetchWeComToken } from './weComApi.ts';
 
@@ -13,7 +13,7 @@ type Ids = Record<'space' | 'user' | 'folder' | 'file' | 'doc' | 'sheet', string
 interface Resource {
   path: string;
   ids: readonly (keyof Ids)[];
-  body: (ids: Ids, start: number) => JsonRecord;
+  body: (ids: Ids, start: number) => JsonObject;
 }
 
 const resources: Readonly<Record<string, Resource>> = {
@@ -53,7 +53,7 @@ function checkId(name: string, value: unknown): string {
   throw new Error('企业微信文档或资源 ID 格式无效。');
 }
 
-function buildRequest({ kind, start = 0, ...given }: JsonRecord) {
+function buildRequest({ kind, start = 0, ...given }: JsonObject) {
   const resource =
     typeof kind === 'string' && Object.hasOwn(resources, kind) ? resources[kind] : undefined;
   if (!resource) throw new Error('未知的企业微信资源操作。');
@@ -64,7 +64,7 @@ function buildRequest({ kind, start = 0, ...given }: JsonRecord) {
   return { path: resource.path, body: resource.body(ids as Ids, Number(start)) };
 }
 
-function checkDownload(answer: JsonRecord): { address: URL; cookie: string } {
+function checkDownload(answer: JsonObject): { address: URL; cookie: string } {
   const { download_url: url, cookie_name: name, cookie_value: value } = answer;
   const address = typeof url === 'string' ? URL.parse(url) : null;
   const isSound =
@@ -91,7 +91,7 @@ async function fetchFile(address: URL, cookie: string): Promise<Buffer | null> {
   throw new Error(`The download answers ${reply.status}`);
 }
 
-async function download(answer: JsonRecord, assertActive: () => void) {
+async function download(answer: JsonObject, assertActive: () => void) {
   const { address, cookie } = checkDownload(answer);
   assertActive();
   // Without its cause, which could name the address.
@@ -106,9 +106,9 @@ async function download(answer: JsonRecord, assertActive: () => void) {
 /** Reads a folder of the drive, a file in it, a document or a sheet, as `kind` says. */
 export async function readWeComResource(
   { corpId, secret }: { corpId: string; secret: string },
-  request: JsonRecord,
+  request: JsonObject,
   assertActive: () => void,
-): Promise<JsonRecord> {
+): Promise<JsonObject> {
   const { path, body } = buildRequest(request);
   const token = await fetchWeComToken(corpId, secret);
   assertActive();

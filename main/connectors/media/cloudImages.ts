@@ -16,7 +16,7 @@ import { accountSignal } from '../../cloud/accountSwitch.ts';
 import { ServiceError } from '../../cloud/serviceClient.ts';
 import { serviceOrigin } from '../../cloud/serviceOrigin.ts';
 import { fetchDedicatedKey } from '../../cloud/signIn.ts';
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import { confirmWithin } from '../confirmWithin.ts';
 import { type GeneratedMedia, LONGEST_PROMPT, type MediaGenerationResult } from './contracts.ts';
 import { normalizeGeneratedPng } from './generatedPng.ts';
@@ -47,7 +47,7 @@ interface Order extends ImageOrder {
 }
 
 function readOrder(
-  { kind, model, prompt, aspectRatio, quality }: JsonRecord,
+  { kind, model, prompt, aspectRatio, quality }: JsonObject,
   models: readonly string[],
 ): Order {
   const chosen = models.find((id) => kind === 'image' && id === model);
@@ -140,7 +140,7 @@ function failBeforeConsent(error: unknown): never {
 }
 
 /** Nothing has been sent when this fails. */
-async function prepareOrder(orderer: Orderer, request: JsonRecord) {
+async function prepareOrder(orderer: Orderer, request: JsonObject) {
   const service = await openService(orderer);
   const order = readOrder(request, await listModels(service, orderer));
   const account = await resolveChargedAccount(orderer);
@@ -150,7 +150,7 @@ async function prepareOrder(orderer: Orderer, request: JsonRecord) {
   return { service, order, team };
 }
 
-async function generate(orderer: Orderer, request: JsonRecord): Promise<GeneratedMedia> {
+async function generate(orderer: Orderer, request: JsonObject): Promise<GeneratedMedia> {
   const prepared = await prepareOrder(orderer, request).catch(failBeforeConsent);
   const { service, team, order } = prepared;
   const { qualityLabel: _shown, ...sent } = order;
@@ -165,7 +165,7 @@ async function generate(orderer: Orderer, request: JsonRecord): Promise<Generate
 
 let isGenerating = false;
 
-async function generateAlone(orderer: Orderer, request: JsonRecord): Promise<GeneratedMedia> {
+async function generateAlone(orderer: Orderer, request: JsonObject): Promise<GeneratedMedia> {
   if (isGenerating) throw new ImageRefusal('已有图片正在处理，请勿重复提交。');
   isGenerating = true;
   try {
@@ -179,7 +179,7 @@ async function generateAlone(orderer: Orderer, request: JsonRecord): Promise<Gen
 export async function generateCloudImage(
   accessToken: string,
   operation: string,
-  request: JsonRecord,
+  request: JsonObject,
   isActive: () => boolean,
 ): Promise<MediaGenerationResult> {
   const assertActive = () => {

@@ -1,5 +1,5 @@
 /** Pictures and videos of the connected Sorvel site, paid in its own points. */
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import { SorvelError } from '../sorvel/contracts.ts';
 import { requireRecord } from '../sorvel/jsonRpc.ts';
 import { type SorvelMediaApi, withSorvelMediaApi } from '../sorvel/mediaApi.ts';
@@ -19,7 +19,7 @@ async function readStatus(api: SorvelMediaApi, kind: Kind, taskId: unknown) {
 async function order(
   api: SorvelMediaApi,
   kind: Kind,
-  request: JsonRecord,
+  request: JsonObject,
 ): Promise<GeneratedMedia> {
   const { model, projectId, prompt } = request;
   if (!isNumericId(model) || !isNumericId(projectId)) {
@@ -46,7 +46,7 @@ async function order(
 export async function runSorvelMedia(
   owner: string,
   operation: string,
-  request: JsonRecord,
+  request: JsonObject,
   isActive: () => boolean,
 ): Promise<MediaGenerationResult> {
   try {

@@ -1,5 +1,5 @@
 import { cutText } from '../../../shared/cutText.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { modelCapabilities, needsManagedGpu } from '../sorvel/capabilities.ts';
 import { SorvelError } from '../sorvel/contracts.ts';
 import { hasUnseenInLines } from '../sorvel/texts.ts';
@@ -10,13 +10,13 @@ const LONGEST_LABEL = 100;
 const TEXT_TO_VIDEO = 'text2video';
 
 export interface SorvelMediaModel extends MediaModel {
-  capabilities: JsonRecord;
+  capabilities: JsonObject;
 }
 
 export const isNumericId = (value: unknown): value is string =>
   typeof value === 'string' && /^[1-9]\d{0,15}$/.test(value) && Number.isSafeInteger(Number(value));
 
-function makesVideosFromText(model: JsonRecord, can: JsonRecord): boolean {
+function makesVideosFromText(model: JsonObject, can: JsonObject): boolean {
   const { supportsTextInput, supports_text_input, modes } = can;
   if (needsManagedGpu(model) || supportsTextInput === false || supports_text_input === false) {
     return false;
@@ -25,7 +25,7 @@ function makesVideosFromText(model: JsonRecord, can: JsonRecord): boolean {
 }
 
 function readModel(kind: MediaModel['kind'], model: unknown): SorvelMediaModel | undefined {
-  if (!isRecord(model) || [false, 0, '0'].includes(model['is_active'] as never)) return undefined;
+  if (!isObject(model) || [false, 0, '0'].includes(model['is_active'] as never)) return undefined;
   const id = String(model['id']);
   const name = model['name'] ?? model['model'];
   if (!isNumericId(id) || typeof name !== 'string' || !name.trim() || hasUnseenInLines(name)) {
@@ -41,7 +41,7 @@ function readModel(kind: MediaModel['kind'], model: unknown): SorvelMediaModel |
 export function listSorvelMediaModels(data: unknown): SorvelMediaModel[] {
   const models = new Map<string, SorvelMediaModel>();
   for (const kind of ['image', 'video'] as const) {
-    const entries = isRecord(data) ? data[kind] : null;
+    const entries = isObject(data) ? data[kind] : null;
     for (const entry of Array.isArray(entries) ? entries : []) {
       const model = readModel(kind, entry);
       if (model && !models.has(`${kind} ${model.id}`)) models.set(`${kind} ${model.id}`, model);
@@ -63,14 +63,14 @@ function matchChoice(list: unknown, value: string | number, what: string): unkno
 
 /** The fields of an order that the model's abilities limit. */
 export function buildSorvelMediaOptions(
-  { aspectRatio, resolution, duration }: JsonRecord,
+  { aspectRatio, resolution, duration }: JsonObject,
   { kind, capabilities: can }: SorvelMediaModel,
-): JsonRecord {
+): JsonObject {
   if (typeof aspectRatio !== 'string' || !/^[1-9]\d{0,3}:[1-9]\d{0,3}$/.test(aspectRatio)) {
     throw new SorvelError('请选择有效的画面比例。');
   }
   const ratios = can['aspectRatios'] ?? can['ratios'] ?? can['aspect_ratios'];
-  const options: JsonRecord = { aspect_ratio: matchChoice(ratios, aspectRatio, '比例') };
+  const options: JsonObject = { aspect_ratio: matchChoice(ratios, aspectRatio, '比例') };
   if (kind === 'video' || resolution !== undefined) {
     if (typeof resolution !== 'string' || !/^[\w.*×:-]{1,24}$/.test(resolution)) {
       throw new SorvelError('请选择有效的分辨率。');

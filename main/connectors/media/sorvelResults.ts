@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { keepLongIds } from '../../lib/longIds.ts';
 import { SorvelError } from '../sorvel/contracts.ts';
 import { normalizeSorvelSite } from '../sorvel/sites.ts';
@@ -11,21 +11,21 @@ export const isSorvelTaskId = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w-][\w.:-]{0,159}$/.test(value);
 
 /** The service's data for an order, or the record of an equal one before it. */
-export function parseSorvelToolResult(text: string): JsonRecord {
+export function parseSorvelToolResult(text: string): JsonObject {
   const data = findData(text);
   if (data) return data;
   throw new SorvelError('Sorvel未确认提交结果，请核对项目和任务记录，避免重复提交。');
 }
 
-function findData(text: string): JsonRecord | undefined {
+function findData(text: string): JsonObject | undefined {
   try {
     const { isError, content } = JSON.parse(text);
     const answer: unknown = isError ? undefined : JSON.parse(content[0].text, keepLongIds);
-    if (!isRecord(answer)) return undefined;
+    if (!isObject(answer)) return undefined;
     if (answer['reused'] === true) return answer;
     const { success, code, data } = answer;
     if (success === false || (code !== undefined && !(Number(code) < 400))) return undefined;
-    return isRecord(data) ? data : {};
+    return isObject(data) ? data : {};
   } catch {
     return undefined;
   }
@@ -55,7 +55,7 @@ const asId = (value: unknown) =>
 export function readSorvelTaskResult(
   kind: 'image' | 'video',
   projectId: string,
-  data: JsonRecord,
+  data: JsonObject,
   expectedId?: string,
 ): GeneratedMedia {
   const { drama_id: project } = data;

@@ -1,7 +1,7 @@
 import { classifyCloudDocLink } from '../../../shared/cloudDocs.ts';
 import { connectorCatalog } from '../../../shared/connectorCatalog.ts';
 import type { OwnerContext } from '../../cloud/owner.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { readPausedConnectors } from '../connectorPreferences.ts';
 import { runCliConnectorTool, cliConnectorTools } from './cli/runCliConnectorTool.ts';
 import { pageOfficeTools } from './cli/toolPages.ts';
@@ -26,7 +26,7 @@ const LONGEST_PARAMETERS = 20_000;
 export interface OfficeAgentCall extends OwnerContext {
   /** Begins with "office_". */
   method: string;
-  args: JsonRecord;
+  args: JsonObject;
   /** Nobody is asked on behalf of an agent that gave up. */
   gaveUp: AbortSignal;
 }
@@ -44,7 +44,7 @@ export type OfficeToolMethod = (typeof toolMethods)[number];
 export interface OfficeToolRequest extends Omit<OfficeAgentCall, 'method'> {
   method: OfficeToolMethod;
   operation: string;
-  parameters: JsonRecord;
+  parameters: JsonObject;
 }
 
 /** The chat's view opens the address when it reads this answer. */
@@ -90,14 +90,14 @@ function readRequest(call: OfficeAgentCall): OfficeToolRequest {
   const isCall = method === 'office_read' || method === 'office_write';
   const isFitting =
     isNamed &&
-    isRecord(call.args['parameters']) &&
+    isObject(call.args['parameters']) &&
     JSON.stringify(parameters).length <= LONGEST_PARAMETERS;
   if (isCall && !isFitting) throw new Error('文档工具参数无效。');
   return {
     ...call,
     method,
     operation: isNamed ? operation : '',
-    parameters: isRecord(parameters) ? parameters : {},
+    parameters: isObject(parameters) ? parameters : {},
   };
 }
 

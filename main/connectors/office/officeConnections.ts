@@ -1,6 +1,6 @@
 import { canEncrypt } from '../../cloud/secureStorage.ts';
 import type { OwnerContext } from '../../cloud/owner.ts';
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import { errorMessage } from '../../lib/errorTexts.ts';
 import { isTencentDocsToken } from '../tencentDocs/authorization.ts';
 import {
@@ -120,7 +120,7 @@ function assertCanStore(): void {
   if (!canEncrypt()) throw new Error('系统凭证加密不可用。');
 }
 
-function readToken({ token }: JsonRecord): string {
+function readToken({ token }: JsonObject): string {
   const text = typeof token === 'string' ? token.trim() : '';
   if (!isTencentDocsToken(text)) throw new Error('请粘贴腾讯文档官方页面生成的个人 Token。');
   return text;
@@ -130,7 +130,7 @@ function readToken({ token }: JsonRecord): string {
 function connectOfficeConnector(
   connector: OfficeConnectorId,
   context: OwnerContext,
-  data: JsonRecord,
+  data: JsonObject,
 ): void {
   const { owner } = context;
   assertCanStore();
@@ -195,7 +195,7 @@ function assertTencentDocs(connector: OfficeConnectorId): void {
 type Operation = (
   connector: OfficeConnectorId,
   context: TencentContext,
-  data: JsonRecord,
+  data: JsonObject,
 ) => void | Promise<void>;
 
 const operations = new Map<string, Operation>([
@@ -224,7 +224,7 @@ const operations = new Map<string, Operation>([
 export async function runOfficeOperation(
   context: TencentContext,
   operation: string,
-  data: JsonRecord,
+  data: JsonObject,
 ): Promise<OfficeConnectionStates> {
   context.assertActive();
   if (operation !== 'officeStatus') {

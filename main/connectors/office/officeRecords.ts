@@ -2,7 +2,7 @@
 import { hash } from 'node:crypto';
 import { rm } from '../../../agent-server/config/busyFiles.ts';
 import { readSecureStore, secureStorePath, writeSecureStore } from '../../cloud/secureStore.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { isTencentDocsToken } from '../tencentDocs/authorization.ts';
 import type { OfficeConnectorId } from './officeConnectors.ts';
 
@@ -33,7 +33,7 @@ export const forgetConnection = (owner: string, connector: OfficeConnectorId): P
 
 const fieldOf = async (path: string, name: string): Promise<unknown> => {
   const record = await readSecureStore(path);
-  return isRecord(record) ? (record as JsonRecord)[name] : undefined;
+  return isObject(record) ? (record as JsonObject)[name] : undefined;
 };
 
 export async function readTencentToken(owner: string): Promise<string | undefined> {

@@ -1,18 +1,18 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 
-const recordOr = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+const recordOr = (value: unknown): JsonObject => (isObject(value) ? value : {});
 
-export const settingsOf = (model: JsonRecord): JsonRecord => recordOr(model['settings']);
+export const settingsOf = (model: JsonObject): JsonObject => recordOr(model['settings']);
 
 /** What a model can do, which its entry tells in up to three places; the last one holds. */
-export function modelCapabilities(model: JsonRecord): JsonRecord {
+export function modelCapabilities(model: JsonObject): JsonObject {
   const settings = settingsOf(model);
   const ofVideo = settings['videoCapabilities'] ?? settings['video_capabilities'];
   return { ...settings, ...recordOr(model['capabilities']), ...recordOr(ofVideo) };
 }
 
 /** Only some GPU workflows run with it, at prices that no quote tells. */
-export function needsManagedGpu(model: JsonRecord): boolean {
+export function needsManagedGpu(model: JsonObject): boolean {
   const { managedCompute, executionMode } = settingsOf(model);
   return (
     model['pricing_type'] === 'per_runtime_second' ||
@@ -27,7 +27,7 @@ const plain = (value: unknown) => String(value).toLowerCase();
 export function capabilityAllows(list: unknown, value: unknown): boolean {
   if (!Array.isArray(list) || list.length === 0) return true;
   return list.some((entry: unknown) => {
-    const own = isRecord(entry) && 'value' in entry ? entry['value'] : entry;
+    const own = isObject(entry) && 'value' in entry ? entry['value'] : entry;
     return plain(own) === plain(value);
   });
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { SorvelError } from './contracts.ts';
 import { requireRecord, type SorvelRpc } from './jsonRpc.ts';
 import { plainLine } from './texts.ts';
@@ -7,7 +7,7 @@ import { parseToolResult, readSorvelToolData } from './toolResults.ts';
 export interface SorvelToolEntry {
   name: string;
   description: string;
-  inputSchema: JsonRecord;
+  inputSchema: JsonObject;
   annotations: { readOnlyHint: boolean; destructiveHint: boolean; openWorldHint: true };
 }
 
@@ -36,11 +36,11 @@ const sorvelReadOnlyTools = new Set(
 const chosenByUser = ['gpu_sku_id', 'confirmed_hourly_price'];
 const gpuTools = ['sorvel_human_run', 'sorvel_human_start'];
 
-function withoutChoices(schema: JsonRecord): JsonRecord {
+function withoutChoices(schema: JsonObject): JsonObject {
   const { properties, required } = schema;
   return {
     ...schema,
-    ...(isRecord(properties) && {
+    ...(isObject(properties) && {
       properties: Object.fromEntries(
         Object.entries(properties).filter(([name]) => !chosenByUser.includes(name)),
       ),
@@ -52,11 +52,11 @@ function withoutChoices(schema: JsonRecord): JsonRecord {
 }
 
 function readEntry(tool: unknown): SorvelToolEntry | undefined {
-  if (!isRecord(tool) || !isRecord(tool['inputSchema'])) return undefined;
+  if (!isObject(tool) || !isObject(tool['inputSchema'])) return undefined;
   const { name, description, inputSchema } = tool;
   if (typeof name !== 'string' || !/^sorvel_[a-z\d_]{1,56}$/.test(name)) return undefined;
   if (inputSchema['type'] !== 'object') return undefined;
-  const { readOnlyHint, destructiveHint } = isRecord(tool['annotations'])
+  const { readOnlyHint, destructiveHint } = isObject(tool['annotations'])
     ? tool['annotations']
     : {};
   const isReadOnly = sorvelReadOnlyTools.has(name) && readOnlyHint === true && !destructiveHint;

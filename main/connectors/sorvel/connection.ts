@@ -5,7 +5,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { hash, randomBytes } from 'node:crypto';
 import type { SorvelInfo } from '../../../shared/account.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { SerialQueue } from '../../lib/serialQueue.ts';
 import { confirmWithin } from '../confirmWithin.ts';
 import { readPausedConnectors } from '../connectorPreferences.ts';
@@ -121,7 +121,7 @@ async function openConnection(
     if (site !== defaultSorvelSite) {
       throw new SorvelError('请新建Sorvel会话，使用当前站点的工具。');
     }
-    if (!isRecord(args)) throw new SorvelError('Sorvel工具参数无效。');
+    if (!isObject(args)) throw new SorvelError('Sorvel工具参数无效。');
     return runRestTool(name, args);
   };
   const pipe = await openSorvelPipe(secret, {
@@ -185,7 +185,7 @@ export async function connectSorvel(
 }
 
 function isBinding(value: unknown): value is SorvelBinding {
-  if (!isRecord(value)) return false;
+  if (!isObject(value)) return false;
   return ['key', 'site', 'secret', 'owner'].every((name) => typeof value[name] === 'string');
 }
 

@@ -1,5 +1,5 @@
 /** What the parts of the Sorvel connector hand to each other. */
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 
 /** Its text is shown to the user as it stands. */
 export class SorvelError extends Error {
@@ -11,7 +11,7 @@ export interface SorvelOrderRecord {
   /** Milliseconds since the epoch. */
   at: number;
   /** `status` is "unknown" until the service has answered. */
-  data: JsonRecord;
+  data: JsonObject;
 }
 export type SorvelOrders = Record<string, SorvelOrderRecord>;
 
@@ -61,7 +61,7 @@ export interface SorvelClientHooks {
 }
 
 /** Asks a tool that changes nothing and answers its data. */
-export type SorvelQuery = (name: string, args: JsonRecord) => Promise<unknown>;
+export type SorvelQuery = (name: string, args: JsonObject) => Promise<unknown>;
 
 /** A paid job as the user has planned it in the chooser. */
 export interface SorvelPlan {

@@ -1,10 +1,10 @@
 import { hash } from 'node:crypto';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 
 /** The same for equal values, in whatever order their members stand. */
 export function sorvelDigest(value: unknown): string {
   const json = JSON.stringify(value, (_name, part: unknown) =>
-    isRecord(part)
+    isObject(part)
       ? Object.fromEntries(
           Object.keys(part)
             .sort()

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import {
   type ModelChooserOption,
   type Planning,
@@ -39,8 +39,8 @@ interface Workflow extends ModelChooserOption {
   estimate?: Estimate;
 }
 
-function requireData(value: unknown): JsonRecord {
-  if (isRecord(value)) return value;
+function requireData(value: unknown): JsonObject {
+  if (isObject(value)) return value;
   throw new SorvelError('数字人工作流数据不完整。');
 }
 
@@ -56,10 +56,10 @@ class HumanJob {
   /** Copies a movement instead of making a portrait speak. */
   readonly isMotion: boolean;
   readonly drive: DriveMode | undefined;
-  readonly #args: JsonRecord;
+  readonly #args: JsonObject;
   readonly #planning: Planning;
 
-  constructor(tool: string, args: JsonRecord, planning: Planning) {
+  constructor(tool: string, args: JsonObject, planning: Planning) {
     const { engine, idempotency_key } = args;
     this.isStart = tool === 'sorvel_human_start';
     this.isRun = tool === 'sorvel_human_run';
@@ -97,14 +97,14 @@ class HumanJob {
     const entries = await this.#planning.query('sorvel_human_workflows', { tool_type });
     if (!Array.isArray(entries)) throw new SorvelError('数字人工作流不可用。');
     const workflows: Workflow[] = [];
-    for (const entry of entries.filter(isRecord)) {
+    for (const entry of entries.filter(isObject)) {
       const workflow = await this.#readWorkflow(entry);
       if (workflow) workflows.push(workflow);
     }
     return workflows;
   }
 
-  async #readWorkflow(entry: JsonRecord): Promise<Workflow | undefined> {
+  async #readWorkflow(entry: JsonObject): Promise<Workflow | undefined> {
     const { id } = entry;
     const name = cleanSorvelText(entry['name']);
     const isBound = this.isStart || (!this.isMotion && !this.isRun);
@@ -119,9 +119,9 @@ class HumanJob {
     return { ...workflow, cost: 0, priceLabel };
   }
 
-  #accepts({ parameter_schema: schema }: JsonRecord): boolean {
+  #accepts({ parameter_schema: schema }: JsonObject): boolean {
     if (!this.drive) return true;
-    const modes = isRecord(schema) ? schema['input_modes'] : null;
+    const modes = isObject(schema) ? schema['input_modes'] : null;
     return Array.isArray(modes) && modes.includes(inputModes[this.drive]);
   }
 
@@ -165,7 +165,7 @@ class HumanJob {
   }
 
   /** The running session of a workflow, on one GPU or on any. */
-  async findSession(workflowId: number, skuId = 0): Promise<JsonRecord | undefined> {
+  async findSession(workflowId: number, skuId = 0): Promise<JsonObject | undefined> {
     const session = await this.#planning.query('sorvel_human_current', {
       workflow_config_id: workflowId,
       ...(skuId > 0 && { gpu_sku_id: skuId }),
@@ -254,7 +254,7 @@ async function planSpending(job: HumanJob, workflow: Workflow, balance: number):
 /** Has the user choose workflow and GPU, and completes `args` with the choice. */
 export async function planDigitalHumanJob(
   tool: string,
-  args: JsonRecord,
+  args: JsonObject,
   planning: Planning,
 ): Promise<SorvelPlan> {
   const { chooser, assertLive } = planning;

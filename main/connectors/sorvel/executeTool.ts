@@ -1,18 +1,18 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { SorvelError } from './contracts.ts';
 
 interface Call {
   name: string;
-  args: JsonRecord;
+  args: JsonObject;
 }
 
-const recordOr = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+const recordOr = (value: unknown): JsonObject => (isObject(value) ? value : {});
 
 /**
  * The site's general tool can start paid work that has a tool of its own, with a plan and a price:
  * such a call becomes one of that tool.
  */
-export function redirectExecution(args: JsonRecord): Call | undefined {
+export function redirectExecution(args: JsonObject): Call | undefined {
   const { tool, params: given, context } = recordOr(args['payload']);
   const params = recordOr(given);
   const drama_id = params['drama_id'] ?? recordOr(context)['dramaId'];

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { type ModelChooserOption, SorvelError, type SorvelQuery } from './contracts.ts';
 import { isPositiveId } from './humanRules.ts';
 import { cleanSorvelText } from './texts.ts';
@@ -21,7 +21,7 @@ interface GpuUse {
 }
 
 function readOffer(item: unknown, { workflowId, seconds, costName }: GpuUse): GpuOffer[] {
-  if (!isRecord(item) || item['workflow_config_id'] !== workflowId) return [];
+  if (!isObject(item) || item['workflow_config_id'] !== workflowId) return [];
   const { gpu_sku_id: sku = null, price_points_per_hour: rate, inventory_available: stock } = item;
   const isSku = sku === null || isPositiveId(sku);
   if (!isSku || typeof rate !== 'number' || !Number.isFinite(rate) || rate <= 0) return [];
@@ -49,7 +49,7 @@ function readOffer(item: unknown, { workflowId, seconds, costName }: GpuUse): Gp
 /** The GPUs on which a workflow can run now. */
 export async function listGpuOffers(query: SorvelQuery, use: GpuUse): Promise<GpuOffer[]> {
   const catalog = await query('sorvel_human_catalog', {});
-  const items = isRecord(catalog) ? catalog['items'] : null;
+  const items = isObject(catalog) ? catalog['items'] : null;
   if (!Array.isArray(items)) throw new SorvelError('显卡库存不可用。');
-  return items.flatMap((item: JsonRecord) => readOffer(item, use));
+  return items.flatMap((item: JsonObject) => readOffer(item, use));
 }

@@ -1,5 +1,5 @@
 /** What a digital-human job must bring with it. */
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import { SorvelError } from './contracts.ts';
 
 export type DriveMode = 'text' | 'audio';
@@ -11,7 +11,7 @@ export const isPositiveId = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) > 0;
 
 /** Says in `args` how the portrait is driven, once all that this needs is there. */
-export function settleDriveMode(args: JsonRecord): DriveMode {
+export function settleDriveMode(args: JsonObject): DriveMode {
   const has = (name: string) => isSet(args[name]);
   const mode = args['drive_mode'] || (has('script_text') ? 'text' : 'audio');
   if (!isPositiveId(args['avatar_profile_id']) && !has('portrait_url')) {
@@ -29,7 +29,7 @@ export function settleDriveMode(args: JsonRecord): DriveMode {
   return mode;
 }
 
-function settleScript(args: JsonRecord, has: (name: string) => boolean): void {
+function settleScript(args: JsonObject, has: (name: string) => boolean): void {
   if (!has('drive_mode') && has('driving_audio_url') && !has('reference_audio_url')) {
     // Beside a script, the only audio can but show how the voice sounds.
     args['reference_audio_url'] = args['driving_audio_url'];

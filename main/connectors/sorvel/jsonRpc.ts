@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { hideSecret } from '../../lib/masking.ts';
 import { readWithin, requestOutside } from '../outsideRequests.ts';
 import { SorvelError } from './contracts.ts';
@@ -16,8 +16,8 @@ export function hideKey(text: string, key: string): string {
   return hideSecret(hideSecret(text, key, '[已隐藏]'), escaped, '[已隐藏]');
 }
 
-export function requireRecord(value: unknown): JsonRecord {
-  if (isRecord(value)) return value;
+export function requireRecord(value: unknown): JsonObject {
+  if (isObject(value)) return value;
   throw new SorvelError('Sorvel数据格式无效，请核对请求或任务状态。');
 }
 
@@ -35,7 +35,7 @@ export class SorvelRpc {
     this.#assertLive = assertLive;
   }
 
-  async request(method: string, params: JsonRecord): Promise<JsonRecord> {
+  async request(method: string, params: JsonObject): Promise<JsonObject> {
     const id = randomUUID();
     try {
       const response = await this.#send(method, params, id);
@@ -54,7 +54,7 @@ export class SorvelRpc {
     }
   }
 
-  async #send(method: string, params: JsonRecord, id?: string): Promise<Response> {
+  async #send(method: string, params: JsonObject, id?: string): Promise<Response> {
     this.#assertLive();
     const isWork = method === 'tools/call' && params['name'] !== 'sorvel_context';
     const response = await requestOutside(new URL(ENDPOINT, this.#site), {
@@ -79,7 +79,7 @@ export class SorvelRpc {
     );
   }
 
-  async #read(response: Response, id: string): Promise<JsonRecord> {
+  async #read(response: Response, id: string): Promise<JsonObject> {
     if (!response.headers.get('Content-Type')?.includes('application/json')) {
       await response.body?.cancel();
       throw new SorvelError('站点未返回 MCP 数据。');

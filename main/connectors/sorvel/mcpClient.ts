@@ -1,5 +1,5 @@
 import { cutText } from '../../../shared/cutText.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { CanvasRules } from './canvasRules.ts';
 import { loadSorvelCatalog, type SorvelCatalog, type SorvelToolEntry } from './catalog.ts';
 import {
@@ -69,9 +69,9 @@ const noted = [
   'metadataHash',
 ];
 
-function noteOf(data: unknown): JsonRecord {
+function noteOf(data: unknown): JsonObject {
   const fields = noted.flatMap((name) => {
-    const value = isRecord(data) ? data[name] : undefined;
+    const value = isObject(data) ? data[name] : undefined;
     const isKept = typeof value === 'number' || typeof value === 'string';
     return isKept ? [[name, cutText(String(value), LONGEST_NOTE)] as const] : [];
   });
@@ -80,7 +80,7 @@ function noteOf(data: unknown): JsonRecord {
 
 function declares({ inputSchema }: SorvelToolEntry, name: string): boolean {
   const { properties } = inputSchema;
-  return isRecord(properties) && Object.hasOwn(properties, name);
+  return isObject(properties) && Object.hasOwn(properties, name);
 }
 
 /** One site's tools for one key. What changes or costs anything needs the user's consent. */
@@ -123,12 +123,12 @@ export class SorvelMcpClient {
     }
   }
 
-  async #call(name: string, args: JsonRecord): Promise<SorvelToolResult> {
+  async #call(name: string, args: JsonObject): Promise<SorvelToolResult> {
     return parseToolResult(await this.#rpc.request('tools/call', { name, arguments: args }));
   }
 
   /** The data of a tool that changes nothing. */
-  async query(name: string, args: JsonRecord): Promise<unknown> {
+  async query(name: string, args: JsonObject): Promise<unknown> {
     const { tools } = await this.catalog();
     const tool = tools.find((entry) => entry.name === name);
     if (!tool?.annotations.readOnlyHint) throw new SorvelError('未找到只读查询工具。');
@@ -166,7 +166,7 @@ export class SorvelMcpClient {
     }
   }
 
-  async #read(name: string, args: JsonRecord): Promise<SorvelToolResult> {
+  async #read(name: string, args: JsonObject): Promise<SorvelToolResult> {
     const result = await this.#call(name, args);
     if (name === 'sorvel_canvas_preview') {
       this.#canvas.notePreview(args, findData(result));
@@ -174,7 +174,7 @@ export class SorvelMcpClient {
     return result;
   }
 
-  async #maintainLock(name: string, args: JsonRecord): Promise<SorvelToolResult> {
+  async #maintainLock(name: string, args: JsonObject): Promise<SorvelToolResult> {
     if (!this.#canvas.holdsLock(args)) throw new SorvelError('仅能维护本次连接获取的画布锁。');
     const result = await this.#call(name, args);
     if (name === 'sorvel_canvas_release' && findData(result) !== undefined) {
@@ -183,7 +183,7 @@ export class SorvelMcpClient {
     return result;
   }
 
-  async #submit(tool: SorvelToolEntry, args: JsonRecord, brand: string): Promise<SorvelToolResult> {
+  async #submit(tool: SorvelToolEntry, args: JsonObject, brand: string): Promise<SorvelToolResult> {
     const { name } = tool;
     const plan = await this.#plan(name, args);
     const digest = sorvelDigest([this.site, name, args]);
@@ -221,7 +221,7 @@ export class SorvelMcpClient {
   }
 
   /** Has the user choose what a video is made with; `args` then names the choice. */
-  async #plan(name: string, args: JsonRecord): Promise<SorvelPlan | undefined> {
+  async #plan(name: string, args: JsonObject): Promise<SorvelPlan | undefined> {
     const planning: Planning = {
       site: this.site,
       query: (...call) => this.query(...call),
@@ -239,7 +239,7 @@ export class SorvelMcpClient {
 
   async #askConsent(
     tool: SorvelToolEntry,
-    args: JsonRecord,
+    args: JsonObject,
     brand: string,
     cost: string,
   ): Promise<void> {
@@ -279,7 +279,7 @@ function findData(result: SorvelToolResult): unknown {
   }
 }
 
-function reused(data: JsonRecord): SorvelToolResult {
+function reused(data: JsonObject): SorvelToolResult {
   const notice = '请先核对历史任务，未再次提交。';
   return {
     content: [{ type: 'text', text: JSON.stringify({ ...data, reused: true, notice }) }],

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import {
   currentSorvelConnection,
   isSorvelPaused,
@@ -22,14 +22,14 @@ export interface SorvelMediaTask {
 export interface SorvelMediaApi {
   models: () => Promise<unknown>;
   /** Asks for consent like every order; answers the tool's result as JSON. */
-  generate: (kind: SorvelMediaTask['kind'], payload: JsonRecord) => Promise<string>;
+  generate: (kind: SorvelMediaTask['kind'], payload: JsonObject) => Promise<string>;
   /** Only remembered tasks can be asked about. */
   remember: (task: SorvelMediaTask) => Promise<void>;
   task: (kind: string, taskId: string) => Promise<{ projectId: string; data: unknown }>;
 }
 
 const isTask = (value: unknown): value is SorvelMediaTask =>
-  isRecord(value) &&
+  isObject(value) &&
   ['kind', 'projectId', 'taskId'].every((name) => typeof value[name] === 'string');
 
 async function readTasks(store: string): Promise<SorvelMediaTask[]> {

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import { ORDER_MEMORY_MS, type SorvelOrderRecord, type SorvelOrders } from './contracts.ts';
 
 const isRemembered = ({ at }: SorvelOrderRecord) => Date.now() - at < ORDER_MEMORY_MS;
@@ -23,7 +23,7 @@ export class OrderBook {
   }
 
   /** Call it before sending: it is stored once this has resolved. */
-  async begin(digest: string, data: JsonRecord): Promise<void> {
+  async begin(digest: string, data: JsonObject): Promise<void> {
     for (const [other, order] of Object.entries(this.#orders)) {
       if (!isRemembered(order)) this.forget(other);
     }
@@ -38,7 +38,7 @@ export class OrderBook {
   }
 
   /** Keeps the time at which it was sent. */
-  async settle(digest: string, data: JsonRecord): Promise<void> {
+  async settle(digest: string, data: JsonObject): Promise<void> {
     this.#orders[digest] = { at: this.#orders[digest]?.at ?? Date.now(), data };
     await this.#save(this.#orders);
   }

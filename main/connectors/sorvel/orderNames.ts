@@ -1,5 +1,5 @@
 /** What an order does and what it is about, in words: its ids mean nothing to the user. */
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import type { SorvelToolEntry } from './catalog.ts';
 import { PROJECTS_PER_PAGE, readProjectEntries } from './projectEntries.ts';
 import { cleanSorvelText } from './texts.ts';
@@ -62,11 +62,11 @@ async function findProjectTitle(
  * could be meant for any of them.
  */
 export async function describeSorvelProject(
-  order: JsonRecord,
+  order: JsonObject,
   readPage: (page: number) => Promise<unknown>,
 ): Promise<string> {
   const { payload } = order;
-  const named = [order, isRecord(payload) ? payload : {}]
+  const named = [order, isObject(payload) ? payload : {}]
     .flatMap(({ drama_id, project_id }) => [drama_id, project_id])
     .filter((id) => id !== undefined)
     .map(String);

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type Socket } from 'node:net';
 import { sorvelPipePath } from '../../../shared/sorvel.ts';
 import { isProven, makeNonce } from '../../agent-host/bridgeProof.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { mainLog } from '../../lib/log.ts';
 import { SorvelError } from './contracts.ts';
 
@@ -101,6 +101,6 @@ async function answer(
 
 function readRecord(text: string) {
   const value: unknown = JSON.parse(text);
-  if (!isRecord(value)) throw new SyntaxError('A request must be an object.');
+  if (!isObject(value)) throw new SyntaxError('A request must be an object.');
   return value;
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { SorvelError, type SorvelQuery } from './contracts.ts';
 import { costOfModel, pickBilling } from './prices.ts';
 import { cleanSorvelText } from './texts.ts';
@@ -30,14 +30,14 @@ const billed = [
 /** What a job without a choice of model will cost, in words for the user. */
 export async function sorvelPriceNotice(
   name: string,
-  args: JsonRecord,
+  args: JsonObject,
   query: SorvelQuery,
 ): Promise<string> {
   const isImage = imageTools.includes(name);
   if (!isImage && !name.startsWith(GENERATE)) {
     return '此操作将修改数据或使用站点服务。涉及费用时按站点实际计费，请核对费用和目标后再继续。';
   }
-  const payload = isRecord(args['payload']) ? args['payload'] : {};
+  const payload = isObject(args['payload']) ? args['payload'] : {};
   const { config_id, text } = payload;
   const service_type = isImage ? 'image' : name.slice(GENERATE.length);
   const billing = pickBilling(payload, billed);
@@ -50,7 +50,7 @@ export async function sorvelPriceNotice(
   if (cost === undefined) {
     throw new SorvelError('没有完整的Sorvel模型报价，未提交。请补齐规格后重试。');
   }
-  const model = isRecord(quote) ? cleanSorvelText(quote['model']) : '';
+  const model = isObject(quote) ? cleanSorvelText(quote['model']) : '';
   const named = model && `模型：${model}（编号 ${String(config_id)}）\n`;
   return `${named}模型报价 ${cost} Sorvel点，按实际用量结算。`;
 }

@@ -1,5 +1,5 @@
 import type { SorvelProjectPage } from '../../../shared/account.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import {
   currentSorvelConnection,
   onSorvelClosed,
@@ -19,7 +19,7 @@ let isQuerying = false;
 onSorvelClosed(() => (queriedAt = []));
 
 function readQuery(query: unknown): { page: number; keyword: string } {
-  const { page = 1, keyword = '' } = isRecord(query) ? query : { page: 0 };
+  const { page = 1, keyword = '' } = isObject(query) ? query : { page: 0 };
   const isSound =
     Number.isSafeInteger(page) &&
     Number(page) >= 1 &&
@@ -42,14 +42,14 @@ function noteQuery(): void {
 
 /** How many there are on all pages, if the service tells. */
 function readTotal(answer: unknown): number | undefined {
-  if (!isRecord(answer)) return undefined;
+  if (!isObject(answer)) return undefined;
   const { total, pagination } = answer;
-  const told = total ?? (isRecord(pagination) ? pagination['total'] : undefined);
+  const told = total ?? (isObject(pagination) ? pagination['total'] : undefined);
   const count = typeof told === 'string' && told.trim() ? Number(told) : told;
   return Number.isSafeInteger(count) && Number(count) >= 0 ? Number(count) : undefined;
 }
 
-function readProject({ drama_id, id, title }: JsonRecord): SorvelProjectPage['projects'] {
+function readProject({ drama_id, id, title }: JsonObject): SorvelProjectPage['projects'] {
   const project = String(drama_id ?? id);
   if (!/^[1-9]\d{0,30}$/.test(project)) return [];
   return [{ id: project, title: typeof title === 'string' ? title : '' }];

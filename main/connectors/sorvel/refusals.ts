@@ -1,5 +1,5 @@
 /** When an order has surely not been taken, so that it may be given again. */
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { SorvelError } from './contracts.ts';
 
 /** The service has said no before it did anything. */
@@ -12,13 +12,13 @@ export const isRefusedStatus = (status: number): boolean => status < 500 && isRe
 
 /** JSON-RPC's own codes for a request that was never run. */
 export const isRefusedByRpc = (error: unknown): boolean =>
-  isRecord(error) && [-32700, -32600, -32601, -32602].includes(Number(error['code']));
+  isObject(error) && [-32700, -32600, -32601, -32602].includes(Number(error['code']));
 
 /** Whether an answer in the service's own form says no. One that names a job does not. */
 export function isRefusal(answer: unknown): boolean {
-  if (!isRecord(answer)) return false;
+  if (!isObject(answer)) return false;
   const { success, code, data } = answer;
-  const namesJob = isRecord(data) && Object.keys(data).some((name) => /id$/i.test(name));
+  const namesJob = isObject(data) && Object.keys(data).some((name) => /id$/i.test(name));
   const isPlainNo = success === false && !(Number(code) >= 400);
   return !namesJob && (isPlainNo || isRefusalCode(Number(code)));
 }

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../lib/checks.ts';
+import type { JsonObject } from '../../../shared/jsonObject.ts';
 import { SorvelError } from './contracts.ts';
 import { hasUnseenInLines } from './texts.ts';
 
@@ -35,14 +35,14 @@ export interface SorvelGenerationSpec {
   type: MediaKind;
   /** The model. */
   config_id: number;
-  options: JsonRecord;
+  options: JsonObject;
 }
 
 /** What is to be made, without the prompt. */
-export function readSorvelGenerationSpec(args: JsonRecord): SorvelGenerationSpec {
+export function readSorvelGenerationSpec(args: JsonObject): SorvelGenerationSpec {
   const type = readKind(args['type']);
   const config_id = readPositive(args['config_id']);
-  const options: JsonRecord = {
+  const options: JsonObject = {
     aspect_ratio: readText(args['aspect_ratio'], 16, /^\d{1,4}:\d{1,4}$/),
   };
   if (type === 'video') {

@@ -1,5 +1,5 @@
 import { SORVEL_API_ORIGIN } from '../../../shared/sorvel.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { keepLongIds } from '../../lib/longIds.ts';
 import { requestOutside } from '../outsideRequests.ts';
 import { SorvelError } from './contracts.ts';
@@ -10,7 +10,7 @@ const TIMEOUT_MS = 30_000;
 const goodCodes: unknown[] = [undefined, 0, 200, 201, 202];
 
 function readData(answer: unknown): unknown {
-  const { success, code, data } = isRecord(answer) ? answer : {};
+  const { success, code, data } = isObject(answer) ? answer : {};
   if (success !== false && goodCodes.includes(code) && data !== undefined && data !== null) {
     return data;
   }
@@ -22,7 +22,7 @@ function readData(answer: unknown): unknown {
 export async function sorvelRestRequest(
   key: string,
   path: string,
-  body?: JsonRecord,
+  body?: JsonObject,
 ): Promise<unknown> {
   try {
     const reply = await requestOutside(

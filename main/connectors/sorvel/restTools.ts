@@ -1,7 +1,7 @@
 /** The main site's older tools, over its own interface instead of the Model Context Protocol. */
 import { hash } from 'node:crypto';
 import { SORVEL_API_ORIGIN } from '../../../shared/sorvel.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import {
   type SorvelClientHooks,
   SorvelError,
@@ -34,18 +34,18 @@ const MOST_MISSING = 10;
 const pending = { status: 'unknown', notice: '请在Sorvel核对提交记录，切勿重复下单。' };
 
 /** Runs one of the tools and answers its JSON. */
-export type SorvelRestTools = (name: string, args: JsonRecord) => Promise<string>;
+export type SorvelRestTools = (name: string, args: JsonObject) => Promise<string>;
 
 interface Submission {
   path: string;
-  body: JsonRecord;
-  pick: (answer: unknown) => JsonRecord;
+  body: JsonObject;
+  pick: (answer: unknown) => JsonObject;
   /** Asked only when the submission is not a repeat. */
   describe: () => Promise<{ message: string; detail: string }>;
   verify?: () => Promise<void>;
 }
 
-function queryOf(fields: JsonRecord): string {
+function queryOf(fields: JsonObject): string {
   const query = new URLSearchParams();
   for (const [name, value] of Object.entries(fields)) {
     if (isPlain(value)) query.set(name, String(value));
@@ -65,28 +65,28 @@ class RestTools {
     this.#orders = new OrderBook(records, hooks.save);
   }
 
-  async #request(path: string, body?: JsonRecord): Promise<unknown> {
+  async #request(path: string, body?: JsonObject): Promise<unknown> {
     if (!this.#hooks.active()) throw new SorvelError('Sorvel连接已关闭。');
     return sorvelRestRequest(this.#key, path, body);
   }
 
-  async listProjects({ page = 1, keyword }: JsonRecord) {
+  async listProjects({ page = 1, keyword }: JsonObject) {
     const number = readPositive(page);
     const search = keyword === undefined ? {} : { keyword: readText(keyword, 80) };
     const query = queryOf({ page: number, page_size: PROJECTS_PER_PAGE, ...search });
     const answer = await this.#request(`/projects?${query}`);
-    const pagination = isRecord(answer) ? answer['pagination'] : undefined;
+    const pagination = isObject(answer) ? answer['pagination'] : undefined;
     return {
       projects: readProjectEntries(answer).map(pickProject),
       ...pickFields(pagination ?? answer, ['total', 'page']),
     };
   }
 
-  async listModels({ type, page = 1 }: JsonRecord) {
+  async listModels({ type, page = 1 }: JsonObject) {
     const kind = readKind(type);
     const start = (readPositive(page) - 1) * MODELS_PER_PAGE;
     const answer = await this.#request('/models');
-    const models = isRecord(answer) ? answer[kind] : null;
+    const models = isObject(answer) ? answer[kind] : null;
     if (!Array.isArray(models)) throw new SorvelError('无法读取Sorvel模型列表。');
     const shown = models.slice(start, start + MODELS_PER_PAGE);
     const fields = ['id', 'name', 'model', 'pricing_type'];
@@ -97,15 +97,15 @@ class RestTools {
     };
   }
 
-  async #fetchQuote({ type, config_id, options }: SorvelGenerationSpec): Promise<JsonRecord> {
+  async #fetchQuote({ type, config_id, options }: SorvelGenerationSpec): Promise<JsonObject> {
     const billing_params = JSON.stringify(options);
     const query = queryOf({ service_type: type, config_id, billing_params, ...options });
     const answer = await this.#request(`/prices?${query}`);
-    if (isRecord(answer) && Number(answer['config_id']) === config_id) return answer;
+    if (isObject(answer) && Number(answer['config_id']) === config_id) return answer;
     throw new SorvelError('报价模型与选定模型不符。');
   }
 
-  async quote(args: JsonRecord) {
+  async quote(args: JsonObject) {
     const answer = await this.#fetchQuote(readSorvelGenerationSpec(args));
     const { missing_params: missing } = answer;
     const names = Array.isArray(missing) ? missing.filter((name) => typeof name === 'string') : [];
@@ -120,12 +120,12 @@ class RestTools {
     return { ...pickFields(answer, fields), missing_params: names.slice(0, MOST_MISSING) };
   }
 
-  async getTask({ type, task_id }: JsonRecord) {
+  async getTask({ type, task_id }: JsonObject) {
     const path = `/tasks/${readKind(type)}/${readText(task_id, 160, /^[\w-]+$/)}`;
     return pickTask(await this.#request(path));
   }
 
-  async createProject({ title, project_type }: JsonRecord) {
+  async createProject({ title, project_type }: JsonObject) {
     const body = {
       title: readText(title, 100),
       project_type: readOneOf(project_type, ['canvas', 'drama']),
@@ -139,10 +139,10 @@ class RestTools {
     }));
   }
 
-  async generate(args: JsonRecord) {
+  async generate(args: JsonObject) {
     const spec = readSorvelGenerationSpec(args);
     const { storyboard_id } = args;
-    const body: JsonRecord = {
+    const body: JsonObject = {
       config_id: spec.config_id,
       drama_id: readPositive(args['drama_id']),
       prompt: readText(args['prompt'], 2_000),
@@ -164,13 +164,13 @@ class RestTools {
     });
   }
 
-  #describeProject(body: JsonRecord): Promise<string> {
+  #describeProject(body: JsonObject): Promise<string> {
     return describeSorvelProject(body, (page) =>
       this.#request(`/projects?${queryOf({ page, page_size: PROJECTS_PER_PAGE })}`),
     );
   }
 
-  async #describeImage(spec: SorvelGenerationSpec, body: JsonRecord) {
+  async #describeImage(spec: SorvelGenerationSpec, body: JsonObject) {
     const quote = await this.#fetchQuote(spec);
     const cost = completeCost(quote);
     if (cost === undefined) {
@@ -186,11 +186,11 @@ class RestTools {
     return { message: '提交一项Sorvel图片生成任务？', detail: detail.join('\n') };
   }
 
-  #planVideo(body: JsonRecord): Promise<SorvelPlan & { body: JsonRecord }> {
-    const query = async (name: string, { params }: JsonRecord) => {
+  #planVideo(body: JsonObject): Promise<SorvelPlan & { body: JsonObject }> {
+    const query = async (name: string, { params }: JsonObject) => {
       if (name === 'sorvel_models') return this.#request('/models');
       if (name === 'sorvel_account') return this.#request('/account');
-      if (name !== 'sorvel_prices' || !isRecord(params)) throw new SorvelError('不支持的查询。');
+      if (name !== 'sorvel_prices' || !isObject(params)) throw new SorvelError('不支持的查询。');
       return this.#request(`/prices?${queryOf(params)}`);
     };
     const assertLive = () => {
@@ -205,7 +205,7 @@ class RestTools {
     return chooseSorvelVideoModel({ queue_mode: 'realtime', ...body }, false, planning);
   }
 
-  async #submitAlone(prepare: () => Promise<Submission>): Promise<JsonRecord> {
+  async #submitAlone(prepare: () => Promise<Submission>): Promise<JsonObject> {
     if (this.#isSubmitting) throw new SorvelError('另一项操作正在确认中，请勿重复提交。');
     this.#isSubmitting = true;
     try {
@@ -215,7 +215,7 @@ class RestTools {
     }
   }
 
-  async #submit({ path, body, pick, describe, verify }: Submission): Promise<JsonRecord> {
+  async #submit({ path, body, pick, describe, verify }: Submission): Promise<JsonObject> {
     const digest = hash('sha256', JSON.stringify([path, body]));
     const earlier = this.#orders.find(digest);
     if (earlier) {
@@ -254,7 +254,7 @@ export function runLegacySorvelTool(
   hooks: SorvelClientHooks,
 ): SorvelRestTools {
   const tools = new RestTools(key, records, hooks);
-  const runs = new Map<string, (args: JsonRecord) => Promise<object>>([
+  const runs = new Map<string, (args: JsonObject) => Promise<object>>([
     ['list_projects', (args) => tools.listProjects(args)],
     ['list_models', (args) => tools.listModels(args)],
     ['create_project', (args) => tools.createProject(args)],

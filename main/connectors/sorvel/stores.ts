@@ -8,7 +8,8 @@ import { sorvelStorageMessage } from '../../../shared/sorvel.ts';
 import { canEncrypt, decrypt, encrypt } from '../../cloud/secureStorage.ts';
 import { hasServiceDoubles } from '../../cloud/serviceOrigin.ts';
 import { writeFileAtomically } from '../../lib/atomicWrite.ts';
-import { isMissing, isRecord } from '../../lib/checks.ts';
+import { isMissing } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { SorvelOrders } from './contracts.ts';
 
 /** The service supports only Windows; its double also Linux. */
@@ -49,7 +50,7 @@ export async function readSorvelStore(name: string): Promise<unknown> {
 
 export async function readSorvelOrders(name: string): Promise<SorvelOrders> {
   const stored = (await readSorvelStore(name)) ?? {};
-  if (!isRecord(stored)) throw new Error(UNREADABLE);
+  if (!isObject(stored)) throw new Error(UNREADABLE);
   return stored as SorvelOrders;
 }
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { type Planning, SorvelError, type SorvelPlan } from './contracts.ts';
 import { sorvelDigest } from './digest.ts';
 import { requireRecord } from './jsonRpc.ts';
@@ -6,13 +6,13 @@ import { chooseSorvelVideoModel } from './videoModels.ts';
 
 interface JobPlan {
   modelId: number;
-  body: JsonRecord;
+  body: JsonObject;
 }
 
 /** What the job would make again, and with which model. */
-async function readJob(name: string, args: JsonRecord, { query }: Planning): Promise<JobPlan> {
+async function readJob(name: string, args: JsonObject, { query }: Planning): Promise<JobPlan> {
   const job = requireRecord(await query('sorvel_story_job', { task_id: args['task_id'] }));
-  const segments = Array.isArray(job['segments']) ? job['segments'].filter(isRecord) : [];
+  const segments = Array.isArray(job['segments']) ? job['segments'].filter(isObject) : [];
   const wanted = segments.filter(({ index, status }) =>
     name === 'sorvel_story_retry' ? index === args['index'] : status !== 'completed',
   );
@@ -24,14 +24,14 @@ async function readJob(name: string, args: JsonRecord, { query }: Planning): Pro
   if (new Set(models).size > 1 || !Number.isSafeInteger(modelId) || modelId < 1) {
     throw new SorvelError('请按视频模型分别重试。');
   }
-  const config = isRecord(job['config']) ? job['config'] : {};
+  const config = isObject(job['config']) ? job['config'] : {};
   return { modelId, body: { ...config, target_duration: job['total_duration'] } };
 }
 
 /** The user confirms the model that the job has; the call stays as it was. */
 export async function planStoryRetry(
   name: string,
-  args: JsonRecord,
+  args: JsonObject,
   planning: Planning,
 ): Promise<SorvelPlan> {
   const job = await readJob(name, args, planning);

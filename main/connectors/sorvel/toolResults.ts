@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { keepLongIds } from '../../lib/longIds.ts';
 import { SorvelError } from './contracts.ts';
 import { isRefusal } from './refusals.ts';
@@ -9,9 +9,9 @@ export interface SorvelToolResult {
 }
 
 const isText = (part: unknown): part is SorvelToolResult['content'][number] =>
-  isRecord(part) && part['type'] === 'text' && typeof part['text'] === 'string';
+  isObject(part) && part['type'] === 'text' && typeof part['text'] === 'string';
 
-export function parseToolResult({ content, isError }: JsonRecord): SorvelToolResult {
+export function parseToolResult({ content, isError }: JsonObject): SorvelToolResult {
   if (!Array.isArray(content) || !content.every(isText)) {
     throw new SorvelError('未收到有效的Sorvel工具结果，请核对任务状态。');
   }
@@ -36,7 +36,7 @@ export const isRefusedResult = ({ content }: SorvelToolResult): boolean =>
 
 function findData(text: string): unknown {
   const answer = parse(text);
-  if (!isRecord(answer) || answer['success'] === false) return undefined;
+  if (!isObject(answer) || answer['success'] === false) return undefined;
   const { code, data } = answer;
   return code === undefined || Number(code) < 400 ? data : undefined;
 }

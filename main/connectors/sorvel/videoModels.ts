@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { capabilityAllows, modelCapabilities, needsManagedGpu } from './capabilities.ts';
 import {
   type ModelChooserOption,
@@ -49,11 +49,11 @@ const imageModes = ['image_to_video', 'image2video'];
 
 export interface SorvelVideoPlan extends SorvelPlan {
   /** The request with the chosen model. */
-  body: JsonRecord;
+  body: JsonObject;
 }
 
 /** What the request asks for, without the agent's choice of model. */
-function completeSpec(given: JsonRecord, isStory: boolean): JsonRecord {
+function completeSpec(given: JsonObject, isStory: boolean): JsonObject {
   const ratio = (isStory && given['ratio']) || given['aspect_ratio'];
   if (!cleanSorvelText(ratio) || !cleanSorvelText(given['resolution'])) {
     throw new SorvelError('请先明确视频比例和分辨率。');
@@ -81,8 +81,8 @@ const isOff = (value: unknown) => [false, 0, '0', 'false'].includes(value as nev
 
 /** Whether a model can make what the request asks for. */
 export function isEligibleVideoModel(
-  model: JsonRecord,
-  spec: JsonRecord,
+  model: JsonObject,
+  spec: JsonObject,
   isStory: boolean,
 ): boolean {
   const can = modelCapabilities(model);
@@ -109,7 +109,7 @@ export function isEligibleVideoModel(
 
 async function readBalance(query: SorvelQuery): Promise<number> {
   const account = await query('sorvel_account', {});
-  const balance = isRecord(account) ? (account['available_points'] ?? account['balance']) : null;
+  const balance = isObject(account) ? (account['available_points'] ?? account['balance']) : null;
   if (!isCost(balance)) throw new SorvelError('无法确认Sorvel可用余额，未提交。');
   return balance;
 }
@@ -117,7 +117,7 @@ async function readBalance(query: SorvelQuery): Promise<number> {
 /** What one model would cost; nothing without a complete quote. */
 async function quote(
   id: number,
-  spec: JsonRecord,
+  spec: JsonObject,
   isStory: boolean,
   query: SorvelQuery,
 ): Promise<number | undefined> {
@@ -143,20 +143,20 @@ async function quote(
       quick_tools: spec['quick_tools'] === true,
     },
   });
-  const cost = isRecord(estimate) ? (estimate['totalCost'] ?? estimate['estimated_cost']) : null;
+  const cost = isObject(estimate) ? (estimate['totalCost'] ?? estimate['estimated_cost']) : null;
   return isCost(cost) ? cost : undefined;
 }
 
 /** The models that can serve the request, each with its price, the cheapest first. */
 async function listOptions(
-  spec: JsonRecord,
+  spec: JsonObject,
   isStory: boolean,
   { query, assertLive }: Planning,
   preferredId: number | undefined,
 ): Promise<ModelChooserOption[]> {
   const models = await query('sorvel_models', {});
-  const videos = isRecord(models) && Array.isArray(models['video']) ? models['video'] : [];
-  const candidates = videos.filter(isRecord).flatMap((model) => {
+  const videos = isObject(models) && Array.isArray(models['video']) ? models['video'] : [];
+  const candidates = videos.filter(isObject).flatMap((model) => {
     const id = Number(model['id']);
     const name = cleanSorvelText(model['name'] ?? model['model']);
     const isMeant = Number.isSafeInteger(id) && id > 0 && (preferredId ?? id) === id;
@@ -176,7 +176,7 @@ async function listOptions(
   return options.sort((one, other) => one.cost - other.cost || one.id - other.id);
 }
 
-function describeSpec(spec: JsonRecord, isStory: boolean, isPreferred: boolean): string {
+function describeSpec(spec: JsonObject, isStory: boolean, isPreferred: boolean): string {
   const mode = cleanSorvelText(spec['video_mode']);
   const kind = () => {
     if (isPreferred) return '沿用任务模型 · 整体估价';
@@ -197,7 +197,7 @@ function describeSpec(spec: JsonRecord, isStory: boolean, isPreferred: boolean):
 
 /** Has the user choose the model of a video; what the agent has named does not count. */
 export async function chooseSorvelVideoModel(
-  given: JsonRecord,
+  given: JsonObject,
   isStory: boolean,
   planning: Planning,
   preferredId?: number,

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { tencentDocsOrigin } from '../../../shared/cloudDocs.ts';
 import { mappedOrigin } from '../../cloud/serviceOrigin.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 
 /** How long one attempt lasts. */
 export const tencentAuthTimeoutMs = 300_000;
@@ -51,10 +51,10 @@ export async function pollTencentDocsToken(
   if (!isAuthCode(code)) throw new Error(INVALID_AUTH_LINK);
   const answer = await fetchAnswer(code, signal).catch(() => undefined);
   signal.throwIfAborted();
-  if (!isRecord(answer)) throw new Error('暂时无法验证腾讯文档授权，请稍后重试。');
+  if (!isObject(answer)) throw new Error('暂时无法验证腾讯文档授权，请稍后重试。');
   const { ret: given = '', data } = answer;
   const ret = typeof given === 'number' ? String(given) : (given ?? '');
-  const { expired, token } = isRecord(data) ? data : {};
+  const { expired, token } = isObject(data) ? data : {};
   if (expired === true || (typeof ret === 'string' && EXPIRED.has(ret)))
     return { state: 'expired' };
   if (ret === PENDING) return { state: 'pending' };

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 
 export type HistorySource = 'Codex' | 'Tessary' | 'Claude Code';
 
@@ -12,10 +12,10 @@ export function parseLine(line: string): unknown {
 }
 
 /** Codex begins the file of a sub-agent like this: its work belongs to another conversation. */
-export function isSubagentRecord({ type, payload }: JsonRecord): boolean {
-  if (type !== 'session_meta' || !isRecord(payload)) return false;
+export function isSubagentRecord({ type, payload }: JsonObject): boolean {
+  if (type !== 'session_meta' || !isObject(payload)) return false;
   const { source } = payload;
-  return isRecord(source) && Boolean(source['subagent']);
+  return isObject(source) && Boolean(source['subagent']);
 }
 
 /** A line may hold whole pictures, so no piece of it is searched twice. */

@@ -1,7 +1,7 @@
 /** Turns a conversation of another program into a session that the agent can import. */
 import { openPlainFile } from '../../../agent-server/config/plainFile.ts';
 import { cutText } from '../../../shared/cutText.ts';
-import { isRecord, type JsonRecord } from '../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 import { type HistorySource, isSubagentRecord, parseLine, readLines } from './historyLines.ts';
 import type { HistoryFile } from './historyScan.ts';
 import { messageText } from './historyText.ts';
@@ -28,11 +28,11 @@ export interface HistoryRecord {
   rest: string;
 }
 
-function findMessage(source: HistorySource, line: JsonRecord): unknown {
+function findMessage(source: HistorySource, line: JsonObject): unknown {
   const { type, payload, message, isMeta, isSidechain } = line;
   switch (source) {
     case 'Codex':
-      return type === 'response_item' && isRecord(payload) && payload['type'] === 'message'
+      return type === 'response_item' && isObject(payload) && payload['type'] === 'message'
         ? payload
         : undefined;
     case 'Tessary':
@@ -60,14 +60,14 @@ async function collect(
   let title = knownTitle.trim();
   for await (const json of readLines(text)) {
     const line = parseLine(json);
-    if (!isRecord(line)) continue;
+    if (!isObject(line)) continue;
     if (source === 'Codex' && isSubagentRecord(line)) return undefined;
     const { type, aiTitle, timestamp } = line;
     if (source === 'Tessary' && !title && type === 'ai-title' && typeof aiTitle === 'string') {
       title = aiTitle.trim();
     }
     const message = findMessage(source, line);
-    if (!isRecord(message)) continue;
+    if (!isObject(message)) continue;
     const { role, content } = message;
     if (role !== 'user' && role !== 'assistant') continue;
     const said = messageText(source, role, content);

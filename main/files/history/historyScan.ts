@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 import { openPlainFile } from '../../../agent-server/config/plainFile.ts';
 import { databasePath } from '../../../agent-server/sessions/database.ts';
 import type { HistoryScanResult } from '../../../shared/maintenance.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { queryDatabase, queryForeignDatabase } from './databases.ts';
 import { isSubagentRecord, type HistorySource, parseLine } from './historyLines.ts';
 import { plainStatus } from './plainStatus.ts';
@@ -104,7 +104,7 @@ async function isSubagentFile(path: string): Promise<boolean> {
       const { buffer, bytesRead } = await file.read(Buffer.alloc(FIRST_BYTES), 0, FIRST_BYTES, 0);
       const [line = ''] = buffer.toString('utf8', 0, bytesRead).split('\n', 1);
       const record = parseLine(line);
-      if (record !== undefined) return isRecord(record) && isSubagentRecord(record);
+      if (record !== undefined) return isObject(record) && isSubagentRecord(record);
       return /"source"\s*:\s*\{\s*"subagent"\s*:/.test(line);
     } finally {
       await file.close();

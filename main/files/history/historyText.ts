@@ -1,4 +1,4 @@
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { HistorySource } from './historyLines.ts';
 
 const pictureTypes = new Set<unknown>(['image', 'input_image', 'image_url', 'image_blob_ref']);
@@ -41,7 +41,7 @@ function userText(source: HistorySource, written: string): string {
 }
 
 function partText(source: HistorySource, role: string, part: unknown): string {
-  if (!isRecord(part)) return '';
+  if (!isObject(part)) return '';
   const { type, text } = part;
   if (pictureTypes.has(type)) return '[原会话图片]';
   if (!textTypes.has(type) || typeof text !== 'string') return '';

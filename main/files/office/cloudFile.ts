@@ -1,5 +1,5 @@
 import { isLibraryFileName, type LibraryFile } from '../../../shared/library.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 
 const LARGEST_FILE_BYTES = 10 * 1024 * 1024;
 
@@ -12,7 +12,7 @@ const isWhole = (value: unknown): value is number => Number.isSafeInteger(value)
 
 /** Nothing for a record whose file could not be read. */
 export function toListedFile(record: unknown): ListedFile | undefined {
-  const { id, name, size, createdAt } = isRecord(record) ? record : {};
+  const { id, name, size, createdAt } = isObject(record) ? record : {};
   const isSound = isFileId(id) && isLibraryFileName(name) && isWhole(size) && isWhole(createdAt);
   return isSound && size >= 1 && size <= LARGEST_FILE_BYTES
     ? { id, name, size, createdAt }
@@ -25,9 +25,9 @@ export function openDownload(
   id: string,
 ): { file: ListedFile; bytes: Buffer } {
   const answer: unknown = JSON.parse(Buffer.concat(pieces).toString());
-  const record = isRecord(answer) && answer['success'] === true ? answer['data'] : undefined;
+  const record = isObject(answer) && answer['success'] === true ? answer['data'] : undefined;
   const file = toListedFile(record);
-  const base64 = isRecord(record) ? record['base64'] : undefined;
+  const base64 = isObject(record) ? record['base64'] : undefined;
   if (file?.id === id && typeof base64 === 'string') {
     const bytes = Buffer.from(base64, 'base64');
     const isWholeFile = base64.length === 4 * Math.ceil(file.size / 3);

@@ -10,7 +10,7 @@ import { accountRevision } from '../../cloud/accountSwitch.ts';
 import { localOwnerId } from '../../cloud/owner.ts';
 import { canEncrypt } from '../../cloud/secureStorage.ts';
 import { readSecureStore, writeSecureStore } from '../../cloud/secureStore.ts';
-import { isRecord } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { errorMessage } from '../../lib/errorTexts.ts';
 import {
   findDirectoryIdentity,
@@ -43,7 +43,7 @@ async function readFolders(file: string): Promise<Folders | undefined> {
   try {
     const stored = await readSecureStore(file);
     const folders: Folders = new Map();
-    for (const [path, record] of Object.entries(isRecord(stored) ? stored : {})) {
+    for (const [path, record] of Object.entries(isObject(stored) ? stored : {})) {
       const folder = parseIdentity(record);
       if (folder) folders.set(path, folder);
     }

@@ -13,7 +13,8 @@ import {
   type SaveDocumentResult,
 } from '../../../shared/files.ts';
 import { writeNewFile } from '../../lib/atomicWrite.ts';
-import { isMissing, isRecord } from '../../lib/checks.ts';
+import { isMissing } from '../../lib/checks.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { SerialQueue } from '../../lib/serialQueue.ts';
 import { hasSameExtension } from './copies.ts';
 import { resolveFile } from './projectFiles.ts';
@@ -25,7 +26,7 @@ const SEPARATOR = /[\\/:]/;
 const modified = () => new Error('原文件已被修改，请另存副本或重新读取。');
 
 function assertRequest(request: unknown): void {
-  const { name, bytes, digest } = isRecord(request) ? request : {};
+  const { name, bytes, digest } = isObject(request) ? request : {};
   const isValid =
     typeof name === 'string' &&
     (DOCUMENT.test(name) || hasCodeLanguage(name)) &&

@@ -1,5 +1,5 @@
 import { redactPath } from '../../../shared/secretPatterns.ts';
-import { isObject } from '../agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { type FileChange, lineDiff, splitLines } from './lineDiff.ts';
 import { getToolRequests, getToolResponses } from '../message.ts';
 import type { JsonObject, Message, ToolResponsePart } from '../message.ts';

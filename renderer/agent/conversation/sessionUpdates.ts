@@ -7,7 +7,6 @@ import type {
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk';
 import {
-  isObject,
   isStoppedCall,
   readChunkMeta,
   readSessionInfoMeta,
@@ -17,6 +16,7 @@ import {
   toolNotificationFromUpdate,
   type ChunkMeta,
 } from '../agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { TokenState, ToolNotification } from './snapshot.ts';
 import {
   createLocalId,

@@ -5,7 +5,8 @@ import type {
 } from '@agentclientprotocol/sdk';
 import { createStore } from '../../lib/store.ts';
 import { isAsk } from './askOnly.ts';
-import { isAppCall, isObject, readToolCallNames } from '../agentMeta.ts';
+import { isAppCall, readToolCallNames } from '../agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import {
   acpChatSessionActions,
   acpChatSessionStore,

@@ -4,7 +4,7 @@ import {
   type McpUiResourceCsp,
   PostMessageTransport,
 } from '@modelcontextprotocol/ext-apps/app-bridge';
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { mcpHostCapabilities } from '../../agent/connection/acpConnection.ts';
 import { readAppStorage } from '../../agent/extensions/apps.ts';
 import type { JsonObject, ToolResultValue } from '../../agent/message.ts';

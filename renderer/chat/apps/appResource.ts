@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { listExtensionTools, readResource } from '../../agent/extensions/tools.ts';
 import type { ToolEntry } from '../../agent/records/extensions.ts';
 

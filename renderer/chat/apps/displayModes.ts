@@ -1,4 +1,4 @@
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { JsonObject } from '../../agent/message.ts';
 
 /** Those that the user and the app can change between. */

@@ -1,7 +1,7 @@
 import { CircleCheck, Clock } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { showHiddenInText } from '../../../shared/hiddenCharacters.ts';
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { ActionRequiredPart, ElicitationData } from '../../agent/message.ts';
 import { classes } from '../../shell/classes.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';

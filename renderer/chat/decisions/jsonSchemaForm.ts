@@ -1,5 +1,5 @@
 import type { ElicitationContentValue } from '@agentclientprotocol/sdk';
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { JsonObject } from '../../agent/message.ts';
 
 export type FormValue = string | number | boolean;

@@ -1,5 +1,5 @@
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 
 const MOST_HITS = 5;
 const HIT_LENGTH = 1_200;

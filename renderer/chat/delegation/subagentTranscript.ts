@@ -2,7 +2,7 @@ import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import type { DelegationJob } from '../../agent/activity/delegations.ts';
 import { isUserAudience } from '../../agent/activity/fileChanges.ts';
 import { describeToolActivity, getToolCallStatus } from '../../agent/activity/toolActivity.ts';
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import {
   calledTool,
   getToolResponses,

@@ -1,4 +1,4 @@
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 import { storeText } from '../../lib/localTexts.ts';
 

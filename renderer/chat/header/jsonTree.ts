@@ -1,4 +1,4 @@
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { JsonObject } from '../../agent/message.ts';
 
 const PREVIEW_LIMIT = 180;

@@ -1,4 +1,4 @@
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import type { ToolNotification } from '../../agent/conversation/snapshot.ts';
 import { isUserAudience } from '../../agent/activity/fileChanges.ts';
 import type { FileChange } from '../../agent/activity/lineDiff.ts';

@@ -1,4 +1,4 @@
-import { isObject } from '../../agent/agentMeta.ts';
+import { isObject } from '../../../shared/jsonObject.ts';
 import { isUserAudience } from '../../agent/activity/fileChanges.ts';
 import type { JsonObject } from '../../agent/message.ts';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';

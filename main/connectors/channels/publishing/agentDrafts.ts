@@ -1,18 +1,18 @@
 /** What agents have proposed to publish, until the user has looked at it. */
 import { readSecureStore, secureStorePath, writeSecureStore } from '../../../cloud/secureStore.ts';
-import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../../shared/jsonObject.ts';
 import type { PublishingCall } from './publishingOperations.ts';
 
 const draftsPath = (owner: string) => secureStorePath(owner, '-agent-channel-drafts');
 
-async function readDrafts(owner: string): Promise<JsonRecord[]> {
+async function readDrafts(owner: string): Promise<JsonObject[]> {
   const stored = await readSecureStore(draftsPath(owner));
-  return Array.isArray(stored) ? stored.filter(isRecord) : [];
+  return Array.isArray(stored) ? stored.filter(isObject) : [];
 }
 
 const isOf =
-  ({ account, authorization }: JsonRecord) =>
-  (draft: JsonRecord) =>
+  ({ account, authorization }: JsonObject) =>
+  (draft: JsonObject) =>
     draft['account'] === account && draft['authorization'] === authorization;
 
 export async function listAgentDrafts({ owner, data, assertActive }: PublishingCall) {

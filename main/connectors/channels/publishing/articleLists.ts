@@ -1,5 +1,5 @@
 import { yesterdayInShanghai } from '../../../../shared/publishingChannels.ts';
-import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../../shared/jsonObject.ts';
 import { checkMediaId } from '../weChatTexts.ts';
 import { readMassSendStatistics } from './massSendStatistics.ts';
 import type { PublishingCall } from './publishingOperations.ts';
@@ -26,21 +26,21 @@ function readCount(value: unknown): number | undefined {
 }
 
 /** The records of a page, or nothing when the answer contradicts itself. */
-function readRecords(answer: JsonRecord, offset: number): JsonRecord[] | undefined {
+function readRecords(answer: JsonObject, offset: number): JsonObject[] | undefined {
   const total = readCount(answer['total_count']);
   const records = answer['item'] ?? answer['items'] ?? (total === 0 ? [] : undefined);
-  if (!Array.isArray(records) || !records.every(isRecord)) return undefined;
+  if (!Array.isArray(records) || !records.every(isObject)) return undefined;
   const isMissing = records.length === 0 && (total === undefined || total > offset);
   const { item_count: count } = answer;
   const isShort = count !== undefined && readCount(count) !== records.length;
   return isMissing || isShort ? undefined : records;
 }
 
-function readItem(record: JsonRecord) {
+function readItem(record: JsonObject) {
   const { content, media_id: mediaId, article_id: articleId, update_time: updated } = record;
-  const inContent = isRecord(content) ? content['news_item'] : undefined;
+  const inContent = isObject(content) ? content['news_item'] : undefined;
   const news = inContent ?? record['news_item'];
-  const articles = (Array.isArray(news) ? news : []).filter(isRecord).map((article, index) => {
+  const articles = (Array.isArray(news) ? news : []).filter(isObject).map((article, index) => {
     const { title, url, author, digest } = article;
     return { index, title, url, author, digest };
   });
@@ -49,7 +49,7 @@ function readItem(record: JsonRecord) {
 }
 
 /** A page of drafts or published articles. A doubtful answer is refused, not shown as "none". */
-export function normaliseArticleList(answer: JsonRecord, source: Source, offset: number) {
+export function normaliseArticleList(answer: JsonObject, source: Source, offset: number) {
   const records = readRecords(answer, offset);
   if (!records) {
     throw new Error('微信未返回有效图文列表，不能据此判断文章数量。请核对账号及接口权限。');
@@ -102,7 +102,7 @@ export async function readPublishedArticle(call: PublishingCall): Promise<unknow
   if (!Array.isArray(articles) || articles.length === 0) {
     throw new Error('微信未返回该文章正文，请核对文章编号及权限。');
   }
-  const items = articles.filter(isRecord).map((article, index) => {
+  const items = articles.filter(isObject).map((article, index) => {
     const { title, content, url, author, digest } = article;
     return { index, title, content, url, author, digest };
   });

@@ -2,7 +2,7 @@
 import { hash } from 'node:crypto';
 import { canEncrypt } from '../../../cloud/secureStorage.ts';
 import { readSecureStore, writeSecureStore } from '../../../cloud/secureStore.ts';
-import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../../shared/jsonObject.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
 import { WeChatApiError } from '../weChatApi.ts';
 import { accountText } from '../weChatNames.ts';
@@ -45,7 +45,7 @@ function checkMode(mode: unknown): ReleaseMode {
   throw new Error('请选择发表或群发。');
 }
 
-function readArticle({ mode, title, body, thumbId }: JsonRecord) {
+function readArticle({ mode, title, body, thumbId }: JsonObject) {
   const article = {
     title: checkTitle(title),
     content: articleHtml(body, 16_000),
@@ -191,13 +191,13 @@ export async function readMassStatus(account: WeChatAccount, id: string): Promis
   return status;
 }
 
-export function publicationStatus({ publish_status: status }: JsonRecord): number {
+export function publicationStatus({ publish_status: status }: JsonObject): number {
   if (typeof status !== 'number') throw new Error('微信尚未返回发表状态。');
   return status;
 }
 
-function firstAddress({ article_detail: detail }: JsonRecord): string | undefined {
-  const articles = isRecord(detail) ? detail['item'] : undefined;
+function firstAddress({ article_detail: detail }: JsonObject): string | undefined {
+  const articles = isObject(detail) ? detail['item'] : undefined;
   const first: unknown = Array.isArray(articles) ? articles[0] : undefined;
-  return isRecord(first) ? articleAddress(first['article_url']) : undefined;
+  return isObject(first) ? articleAddress(first['article_url']) : undefined;
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../../shared/jsonObject.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
 import { accountText, readDraftTitles } from '../weChatNames.ts';
 import { checkCoverImage, checkMediaId, checkWeChatTaskId, trimmedText } from '../weChatTexts.ts';
@@ -41,20 +41,20 @@ export async function readDraft({ data, openAccount }: PublishingCall): Promise<
   const account = await openAccount();
   const articles = await readArticles(account, checkDraftId(data['mediaId']));
   const items = articles.slice(0, MOST_ARTICLES).flatMap((article, index) => {
-    if (!isRecord(article)) return [];
+    if (!isObject(article)) return [];
     const { title, content, article_type } = article;
     return { index, title, content, article_type };
   });
   return { items };
 }
 
-function articleAt(articles: unknown[], index: unknown): JsonRecord | undefined {
+function articleAt(articles: unknown[], index: unknown): JsonObject | undefined {
   const isPlace = typeof index === 'number' && Number.isInteger(index) && index < MOST_ARTICLES;
   const article = isPlace ? articles[index] : undefined;
-  return isRecord(article) ? article : undefined;
+  return isObject(article) ? article : undefined;
 }
 
-const sameText = (a: JsonRecord, b: JsonRecord) =>
+const sameText = (a: JsonObject, b: JsonObject) =>
   ['title', 'content', 'thumb_media_id'].every((field) => a[field] === b[field]);
 
 async function confirmUpdate(

@@ -2,14 +2,14 @@ import {
   FIRST_STATISTICS_DATE,
   yesterdayInShanghai,
 } from '../../../../shared/publishingChannels.ts';
-import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../../shared/jsonObject.ts';
 import { errorMessage } from '../../../lib/errorTexts.ts';
 import { checkStatisticsDate } from '../weChatTexts.ts';
 import type { PublishingCall, WeChatAccount } from './publishingOperations.ts';
 
 const DAY_MS = 86_400_000;
 
-const isDelayed = ({ is_delay: delay }: JsonRecord) => delay === true || delay === 'true';
+const isDelayed = ({ is_delay: delay }: JsonObject) => delay === true || delay === 'true';
 
 const daysBefore = (date: string, days: number) =>
   new Date(Date.parse(date) - days * DAY_MS).toISOString().slice(0, 10);
@@ -27,7 +27,7 @@ export async function readMetrics({ data, openAccount }: PublishingCall): Promis
   return readDay(await openAccount(), date, '微信没有返回有效的文章数据。');
 }
 
-function readRecord(date: string, row: JsonRecord) {
+function readRecord(date: string, row: JsonObject) {
   const { title, msgid, msg_id, url, article_url } = row;
   return { date, title, msgid: msgid ?? msg_id, url: url ?? article_url };
 }
@@ -53,7 +53,7 @@ export async function readMassSendStatistics(
       const day = await readDay(account, date, '微信未提供有效的群发统计。');
       checked.push(date);
       if (day.delayed) delayed.push(date);
-      records.push(...day.list.filter(isRecord).map((row) => readRecord(date, row)));
+      records.push(...day.list.filter(isObject).map((row) => readRecord(date, row)));
     } catch (error) {
       assertActive();
       const text = errorMessage(error);

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import { listAgentDrafts, removeAgentDraft } from './agentDrafts.ts';
 import { listDrafts, listPublishedArticles, readPublishedArticle } from './articleLists.ts';
 import { readAgentSubmissionStatus, submitAgentWeChatArticle } from './articleSubmission.ts';
@@ -28,12 +28,12 @@ export interface WeChatAccount {
    * Calls `leaves` right before the request itself goes out, when token and account are checked: a
    * failure before that has changed nothing, one after it may have.
    */
-  call(endpoint: string, payload: JsonRecord, leaves?: () => void): Promise<JsonRecord>;
+  call(endpoint: string, payload: JsonObject, leaves?: () => void): Promise<JsonObject>;
 }
 
 export interface PublishingCall {
   owner: string;
-  data: JsonRecord;
+  data: JsonObject;
   /** Throws once another account has signed in or the window has gone. */
   assertActive: () => void;
   /** Resolves the account that `data` names, and fails when it is not connected. */

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 import { ServiceError } from '../../../cloud/serviceClient.ts';
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import { WeChatApiError } from '../weChatApi.ts';
 import type { WeChatAccount } from './publishingOperations.ts';
 
@@ -12,7 +12,7 @@ export function submitDraftForRelease(
   mode: ReleaseMode,
   mediaId: string,
   leaves: () => void,
-): Promise<JsonRecord> {
+): Promise<JsonObject> {
   if (mode === 'publish') return account.call('freepublish/submit', { media_id: mediaId }, leaves);
   const payload = {
     filter: { is_to_all: true },
@@ -34,9 +34,9 @@ const isRefusal = (error: unknown) =>
  * when surely nothing was done. After a lost answer the record stays.
  */
 export async function sendOnce(
-  send: (leaves: () => void) => Promise<JsonRecord>,
+  send: (leaves: () => void) => Promise<JsonObject>,
   undo: (error: unknown) => Promise<void>,
-): Promise<JsonRecord> {
+): Promise<JsonObject> {
   let hasLeft = false;
   try {
     return await send(() => {

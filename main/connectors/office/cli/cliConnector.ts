@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeCliId } from '../officeConnectors.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import type { LocalFileUpload } from './operationConsent.ts';
@@ -22,9 +22,9 @@ export interface CliConnector {
   readUsage: (command: string, runner: CliRunner) => Promise<string>;
   /** Makes sure that all is known that the check of a command's parameters needs. */
   learn: (command: string, runner: CliRunner) => Promise<void>;
-  prepare: (command: string, parameters: JsonRecord, runner: CliRunner) => PreparedCall;
+  prepare: (command: string, parameters: JsonObject, runner: CliRunner) => PreparedCall;
   insertImageTool: OfficeTool;
-  prepareImage: (parameters: JsonRecord, runner: CliRunner) => PreparedCall;
+  prepareImage: (parameters: JsonObject, runner: CliRunner) => PreparedCall;
 }
 
 const forPictures = /media-insert|images\.insert|float-image|set-image|media-upload/;

@@ -2,7 +2,7 @@ import { mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { rm } from '../../../../agent-server/config/busyFiles.ts';
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import { type CliRunner, describeCommand, type PreparedCall } from './cliConnector.ts';
 import { kdocsCommandTable } from './kdocsCommandTable.ts';
@@ -38,7 +38,7 @@ export async function readKdocsUsage(name: string, { run }: CliRunner): Promise<
 
 export async function runKdocsCommand(
   name: string,
-  parameters: JsonRecord,
+  parameters: JsonObject,
   { run, assertActive }: CliRunner,
 ): Promise<string> {
   const argv = findArgv(name);
@@ -56,7 +56,7 @@ export async function runKdocsCommand(
 }
 
 /** How each command that takes a file wants to hear of it, besides its content. */
-const fileDetails = new Map<string, (upload: LocalFileUpload) => JsonRecord>([
+const fileDetails = new Map<string, (upload: LocalFileUpload) => JsonObject>([
   ['drive.upload_new_file', ({ name }) => ({ name })],
   ['drive.upload_replace_file', () => ({})],
   ['drive.upload_attachment', ({ name, mime }) => ({ filename: name, content_type: mime })],
@@ -64,7 +64,7 @@ const fileDetails = new Map<string, (upload: LocalFileUpload) => JsonRecord>([
 
 export function prepareKdocsCommand(
   name: string,
-  { local_file: file, ...parameters }: JsonRecord,
+  { local_file: file, ...parameters }: JsonObject,
   runner: CliRunner,
 ): PreparedCall {
   findArgv(name);

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import type { CliConnector, CliRunner, PreparedCall } from './cliConnector.ts';
 import {
@@ -34,7 +34,7 @@ const insertImageTool: OfficeTool = {
 
 interface ImageTarget {
   fileId: string;
-  position: JsonRecord;
+  position: JsonObject;
   upload: LocalFileUpload;
   runner: CliRunner;
 }
@@ -54,7 +54,7 @@ async function attach({ fileId, upload, runner }: ImageTarget): Promise<Attachme
   return { id, width: width ?? NaN, height: height ?? NaN };
 }
 
-async function insertBlock(target: ImageTarget): Promise<JsonRecord> {
+async function insertBlock(target: ImageTarget): Promise<JsonObject> {
   const { fileId, runner, position } = target;
   const { id, width, height } = await attach(target);
   if (!(width > 0 && height > 0)) {
@@ -85,7 +85,7 @@ async function insertIntoText(target: ImageTarget): Promise<string> {
 }
 
 /** The place in a smart document: its own blocks count from 1, those inside another from 0. */
-function assertIndex({ blockId = 'doc', index }: JsonRecord): void {
+function assertIndex({ blockId = 'doc', index }: JsonObject): void {
   const first = blockId === 'doc' ? 1 : 0;
   if (!Number.isSafeInteger(index) || Number(index) < first) {
     throw new Error('请先读取块信息并指定有效的插图位置。');
@@ -95,7 +95,7 @@ function assertIndex({ blockId = 'doc', index }: JsonRecord): void {
 /** At the start or the end of a smart document, as a picture that carries its own bytes. */
 function prepareMarkdownImage(
   document: string,
-  { mode = 'append' }: JsonRecord,
+  { mode = 'append' }: JsonObject,
   runner: CliRunner,
 ): (upload: LocalFileUpload) => Promise<unknown> {
   if (mode !== 'append' && mode !== 'prepend') throw new Error('请选择在文首或文末插入。');
@@ -107,13 +107,13 @@ function prepareMarkdownImage(
 }
 
 function prepareInsertion(
-  parameters: JsonRecord,
+  parameters: JsonObject,
   runner: CliRunner,
 ): (upload: LocalFileUpload) => Promise<unknown> {
   const document = checkDocument('kdocs', parameters['document']);
   const kind = parameters['kind'] ?? 'otl';
   if (kind !== 'otl' && kind !== 'wps') throw new Error('未知的金山文档类型。');
-  const position = isRecord(parameters['position']) ? parameters['position'] : {};
+  const position = isObject(parameters['position']) ? parameters['position'] : {};
   if (kind === 'otl' && position['index'] === undefined) {
     return prepareMarkdownImage(document, position, runner);
   }
@@ -123,7 +123,7 @@ function prepareInsertion(
   return (upload) => insert({ fileId: document, position, upload, runner });
 }
 
-function prepareImage(parameters: JsonRecord, runner: CliRunner): PreparedCall {
+function prepareImage(parameters: JsonObject, runner: CliRunner): PreparedCall {
   const insert = prepareInsertion(parameters, runner);
   return async (upload) => {
     if (!upload) throw new Error('请提供本地图片路径 local_file。');

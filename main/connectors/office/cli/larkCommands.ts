@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { rm, rmdir } from '../../../../agent-server/config/busyFiles.ts';
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import { type CliRunner, describeCommand, type PreparedCall } from './cliConnector.ts';
 import { type LarkCommand, larkCommandTable } from './larkCommandTable.ts';
@@ -54,7 +54,7 @@ function isWrite(name: string, { risk }: LarkCommand): boolean {
   return risk !== 'read' || makesFile || (findFlags(name)?.some(isFileFlag) ?? false);
 }
 
-function schemaOf(name: string): JsonRecord {
+function schemaOf(name: string): JsonObject {
   const flags = findFlags(name);
   if (!flags) return { type: 'object' };
   const file = { type: 'string', description: '本地绝对路径，客户端读取获准文件' };
@@ -100,7 +100,7 @@ function flagValue(flag: string, value: unknown): string {
   return text;
 }
 
-function commandLine(name: string, parameters: JsonRecord, uploadPath?: string): string[] {
+function commandLine(name: string, parameters: JsonObject, uploadPath?: string): string[] {
   const command = commands.get(name);
   if (!command) throw new Error('未知的飞书文档操作。');
   const allowed = findFlags(name) ?? [];
@@ -122,7 +122,7 @@ const exporting =
   /download|export|preview|screenshot|version-get|transcript|minutes \+detail|drive \+cover|base \+record-(?:get|list|search)/;
 
 /** What a command exports is for the user to find. */
-async function makeFolder(name: string, parameters: JsonRecord): Promise<string> {
+async function makeFolder(name: string, parameters: JsonObject): Promise<string> {
   const exports =
     exporting.test(name) || Object.keys(parameters).some((flag) => flag.startsWith('output'));
   const parent = exports ? join(app.getPath('documents'), 'Orvane', 'Exports') : tmpdir();
@@ -139,7 +139,7 @@ async function listFiles(folder: string): Promise<string[]> {
 
 export function prepareLarkCommand(
   name: string,
-  parameters: JsonRecord,
+  parameters: JsonObject,
   { run, assertActive }: CliRunner,
 ): PreparedCall {
   const sendsFile = (parameters['file'] ?? parameters['image'] ?? undefined) !== undefined;

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import type { CliConnector, CliRunner, PreparedCall } from './cliConnector.ts';
 import {
@@ -43,7 +43,7 @@ function checkDocx(document: unknown): string {
 
 /** The document names the new block, behind its anchor where there is one. */
 function isInPlace(document: unknown, block: string, anchor: string | undefined): boolean {
-  const text = isRecord(document) ? document['result'] : document;
+  const text = isObject(document) ? document['result'] : document;
   const pieces = String(text).split(/[^\w-]+/);
   const place = pieces.indexOf(block);
   if (anchor === undefined) return place >= 0;
@@ -51,14 +51,14 @@ function isInPlace(document: unknown, block: string, anchor: string | undefined)
   return anchorPlace >= 0 && anchorPlace < place;
 }
 
-function prepareImage(parameters: JsonRecord, runner: CliRunner): PreparedCall {
+function prepareImage(parameters: JsonObject, runner: CliRunner): PreparedCall {
   const { after_block_id: anchor, local_file: file, align = 'center', caption, width } = parameters;
   if (anchor !== undefined && !isBlockId(anchor)) throw new Error('请提供有效的段落锚点。');
   const doc = checkDocx(parameters['document']);
   const wanted = { doc, file, type: 'image', align, caption, width };
   const flags = Object.entries(wanted).filter(([, value]) => value !== undefined);
   const insert = prepareLarkCommand('docs +media-insert', Object.fromEntries(flags), runner);
-  const runCommand = async (name: string, more: JsonRecord) =>
+  const runCommand = async (name: string, more: JsonObject) =>
     prepareLarkCommand(name, { doc, ...more }, runner)(undefined);
 
   return async (upload) => {

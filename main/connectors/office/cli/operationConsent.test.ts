@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeConnectorId } from '../officeConnectors.ts';
 import { fillOfficeContentField, isRiskyOfficeOperation } from './operationConsent.ts';
 import { findResultField, verifyByReadBack } from './toolResults.ts';
 
-test.each<[OfficeConnectorId, string, JsonRecord, boolean]>([
+test.each<[OfficeConnectorId, string, JsonObject, boolean]>([
   ['feishu', 'base +field-update', {}, true],
   ['feishu', 'drive +member-list', {}, true],
   ['feishu', 'docs +update', { command: 'append' }, false],

@@ -1,6 +1,6 @@
 /** The user's word before a file leaves this computer or a document suffers. */
 import { basename } from 'node:path';
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import { confirmWithin } from '../../confirmWithin.ts';
 import {
   extensionOf,
@@ -22,9 +22,9 @@ export interface LocalFileUpload {
 export interface OfficeOperation {
   connector: OfficeConnectorId;
   tool: string;
-  parameters: JsonRecord;
+  parameters: JsonObject;
   /** The parameters that the tool declares, where it says which it takes. */
-  declared?: JsonRecord;
+  declared?: JsonObject;
   assertActive: () => void;
   /** Nobody is asked on behalf of an agent that gave up. */
   gaveUp: AbortSignal;
@@ -82,7 +82,7 @@ const isMarkedRead = (connector: OfficeConnectorId, tool: string): boolean =>
 export function isRiskyOfficeOperation(
   connector: OfficeConnectorId,
   tool: string,
-  { action, command, verb, mode }: JsonRecord,
+  { action, command, verb, mode }: JsonObject,
 ): boolean {
   const deed = verb ?? mode;
   const name = isMarkedRead(connector, tool) ? undefined : tool;
@@ -98,7 +98,7 @@ export function isRiskyOfficeOperation(
  * All parameters, each in lines of its own. What is short comes first, and what the tool does not
  * know last, so that neither a long text nor an invented name pushes the target out of sight.
  */
-function describeParameters(parameters: JsonRecord, declared: JsonRecord = parameters): string {
+function describeParameters(parameters: JsonObject, declared: JsonObject = parameters): string {
   const entries = Object.entries(parameters).map(([name, value]) => ({
     isKnown: Object.hasOwn(declared, name),
     line: `${JSON.stringify(name)}: ${JSON.stringify(value, null, 2)}`,
@@ -186,10 +186,10 @@ const contentFields = [
 
 /** Puts the file where the tool expects its content, with what else the tool asks about it. */
 export function fillOfficeContentField(
-  parameters: JsonRecord,
-  declared: JsonRecord,
+  parameters: JsonObject,
+  declared: JsonObject,
   { bytes, mime, name }: LocalFileUpload,
-): JsonRecord {
+): JsonObject {
   const field = contentFields.find((candidate) => Object.hasOwn(declared, candidate));
   if (!field) throw new Error('当前接口未声明本地图片内容字段，请查看 app_help。');
   const about = {

@@ -9,7 +9,7 @@ import {
   readPicture,
 } from '../../../../standins/services/officeTools/storedDocuments.ts';
 import { settingsOf, startDouble } from '../../../../standins/services/services.ts';
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import type { CliConnectorId } from './cliConnector.ts';
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'cli-tools-')));
@@ -61,7 +61,7 @@ function call(
   connector: CliConnectorId,
   method: Method,
   tool: string,
-  parameters: JsonRecord = {},
+  parameters: JsonObject = {},
 ): Promise<unknown> {
   const revision = accountRevision();
   const assertActive = () => assertAccountRevision(revision);
@@ -99,7 +99,7 @@ test('the catalogues hold every command that works on documents alone', () => {
 
 test('only a write that came to no good end may have been carried out', async () => {
   const document = 'unknown-document';
-  const fail = (method: Method, tool: string, parameters: JsonRecord) =>
+  const fail = (method: Method, tool: string, parameters: JsonObject) =>
     call('feishu', method, tool, parameters).catch((error: Error) => error.message);
   const ends = [
     await fail('office_read', 'read_document', { document }),
@@ -157,7 +157,7 @@ const reference = '请直接传入参数内容，不支持 @文件 或标准输�
 const wrongKind = '请核对读写类型，写入须通过 app_write 审批。';
 const outputName = '输出文件名只能是单个文件名。';
 
-test.each<[CliConnectorId, Method, string, JsonRecord, string]>([
+test.each<[CliConnectorId, Method, string, JsonObject, string]>([
   [
     'feishu',
     'office_write',
@@ -242,7 +242,7 @@ test('a picture stands behind its anchor in a Feishu document, with all its byte
 
 test('a picture reaches a KDocs document at its end, at a place and in a text', async () => {
   const picture = { document: 'kdocNotes', local_file: at('chart.png') };
-  const insert = (more: JsonRecord) =>
+  const insert = (more: JsonObject) =>
     call('kdocs', 'office_write', 'insert_image', { ...picture, ...more });
   const notes = () => readDocuments(tools.kdocs, 'kdocs').find(({ id }) => id === 'kdocNotes')!;
 

@@ -1,5 +1,5 @@
 /** The document tools of the connectors that work through a program of their maker. */
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import { UnfinishedRunError } from '../programs/runOfficeCli.ts';
 import type { CliConnector, CliConnectorId, CliRunner } from './cliConnector.ts';
@@ -12,7 +12,7 @@ export interface CliToolCall extends CliRunner {
   connector: CliConnectorId;
   method: 'office_tool_help' | 'office_read' | 'office_write';
   tool: string;
-  parameters: JsonRecord;
+  parameters: JsonObject;
   /** Nobody is asked on behalf of an agent that gave up. */
   gaveUp: AbortSignal;
 }

@@ -1,5 +1,5 @@
 /** The four things that most work on documents needs, without a command's many parameters. */
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import type { CliConnectorId } from './cliConnector.ts';
 import { assertPlainValue, checkDocument, checkText, kdocsDocument } from './parameterChecks.ts';
@@ -10,7 +10,7 @@ interface SimpleTool {
   required: readonly string[];
   optional?: readonly string[];
   /** The program's command line; it checks the parameters on the way. */
-  args: (parameters: JsonRecord) => string[];
+  args: (parameters: JsonObject) => string[];
 }
 
 type SimpleTools = Record<string, SimpleTool>;
@@ -65,7 +65,7 @@ const larkTools: SimpleTools = {
   },
 };
 
-const kdocsCall = (method: string, args: JsonRecord) => {
+const kdocsCall = (method: string, args: JsonObject) => {
   return ['call', method, '--args', JSON.stringify(args)];
 };
 const kdocsMarkdown = (markdown: unknown) => checkText('markdown', markdown, 12_000);

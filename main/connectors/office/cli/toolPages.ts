@@ -1,6 +1,6 @@
 import { cutText } from '../../../../shared/cutText.ts';
 import { findByTerms } from '../../../../shared/searchTerms.ts';
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import { chineseWordsOf } from './chineseWords.ts';
 
@@ -35,7 +35,7 @@ function matching(tools: readonly OfficeTool[], filter: unknown): OfficeTool[] {
 /** The part of a long list that an agent reads at once. */
 export function pageOfficeTools(
   tools: readonly OfficeTool[],
-  { filter, offset, compact }: JsonRecord,
+  { filter, offset, compact }: JsonObject,
 ): ToolPage {
   const found = matching(tools, filter);
   const start = Number.isSafeInteger(offset) ? Math.max(0, Number(offset)) : 0;

@@ -1,5 +1,5 @@
 /** What is found in the answers of document tools. */
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import { keepLongIds } from '../../../lib/longIds.ts';
 
 const DEEPEST_LEVEL = 8;
@@ -28,10 +28,10 @@ export function findResultField(value: unknown, name: string, level = 0): string
 
 /** Says whether the document now names what was put into it; failing to read it is no error. */
 export async function verifyByReadBack(
-  result: JsonRecord,
+  result: JsonObject,
   identifier: string,
   read: () => Promise<unknown>,
-): Promise<JsonRecord> {
+): Promise<JsonObject> {
   const answer = await read().catch(() => undefined);
   const pieces = (JSON.stringify(answer) ?? '').split(/[^\w.=+/-]+/);
   if (pieces.includes(identifier)) return { ...result, verified: true };

@@ -2,7 +2,7 @@
 import type { Client, Transport } from '@modelcontextprotocol/client';
 import { tencentDocsOrigin } from '../../../../shared/cloudDocs.ts';
 import { mappedAddress } from '../../../cloud/serviceOrigin.ts';
-import { isRecord } from '../../../lib/checks.ts';
+import { isObject } from '../../../../shared/jsonObject.ts';
 import { officeConnectorNames } from '../officeConnectors.ts';
 
 const HANDSHAKE_LIMIT_MS = 12_000;
@@ -66,7 +66,7 @@ export async function openOfficeMcpClient<Result>(
 /** The service no longer accepts the token. */
 export function isTokenRefusal(error: unknown): boolean {
   const data = error instanceof Error && 'data' in error ? error.data : undefined;
-  return isRecord(data) && data['status'] === 401;
+  return isObject(data) && data['status'] === 401;
 }
 
 /** Whether a token opens the service's tools. Its failure says nothing of the token. */

@@ -1,6 +1,6 @@
 import type { Client, Tool } from '@modelcontextprotocol/client';
 import { cutText } from '../../../../shared/cutText.ts';
-import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import { readComplaint } from '../toolComplaint.ts';
 import { answered, isTokenRefusal, type OfficeMcpSettings } from './officeMcpClient.ts';
@@ -57,14 +57,14 @@ export function classifyOfficeMcpTool(
   return !writeWords.test(name) && readWords.test(name) ? 'read' : 'write';
 }
 
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+const recordOf = (value: unknown): JsonObject => (isObject(value) ? value : {});
 
 /** The parameters that a tool declares. */
-export const propertiesOf = ({ inputSchema }: Pick<OfficeTool, 'inputSchema'>): JsonRecord =>
+export const propertiesOf = ({ inputSchema }: Pick<OfficeTool, 'inputSchema'>): JsonObject =>
   recordOf(inputSchema['properties']);
 
 /** The user's own rights are the only ones that calls are made with, so nobody else chooses. */
-function withoutTokenType(schema: JsonRecord): JsonRecord | undefined {
+function withoutTokenType(schema: JsonObject): JsonObject | undefined {
   const { token_type: tokenType, ...properties } = recordOf(schema['properties']);
   const allowed = recordOf(tokenType)['enum'];
   if (!Array.isArray(allowed) || !allowed.includes('delegated')) return undefined;
@@ -81,7 +81,7 @@ const localFile = {
   description: '本机文件绝对路径，替代 base64 内容字段。仅支持平台声明的内容字段。',
 };
 
-function withLocalFile(name: string, schema: JsonRecord): JsonRecord {
+function withLocalFile(name: string, schema: JsonObject): JsonObject {
   if (!/upload_image|add_image|image_upload|upload_media|upload_file/.test(name)) return schema;
   return { ...schema, properties: { ...recordOf(schema['properties']), local_file: localFile } };
 }
@@ -121,7 +121,7 @@ export async function listOfficeMcpTools(
 }
 
 /** Calls one tool of an open session. */
-export type OfficeToolCall = (name: string, parameters: JsonRecord) => Promise<unknown>;
+export type OfficeToolCall = (name: string, parameters: JsonObject) => Promise<unknown>;
 
 /**
  * A tool's data, or its beginning when it is longer than an agent can take. A call without an
@@ -131,7 +131,7 @@ export async function callOfficeMcpTool(
   client: Client,
   connector: OfficeMcpConnector,
   name: string,
-  parameters: JsonRecord,
+  parameters: JsonObject,
 ): Promise<unknown> {
   const { ProtocolError } = await import('@modelcontextprotocol/client');
   const sent = { ...parameters, ...(connector === 'wps365' && { token_type: 'delegated' }) };

@@ -1,6 +1,6 @@
 /** The document tools of the connectors that speak the Model Context Protocol. */
 import type { Client } from '@modelcontextprotocol/client';
-import type { JsonRecord } from '../../../lib/checks.ts';
+import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import { confirmOfficeOperation, fillOfficeContentField } from '../cli/operationConsent.ts';
 import { pageOfficeTools } from '../cli/toolPages.ts';
 import type { OfficeToolRequest } from '../officeAgentTools.ts';
@@ -45,7 +45,7 @@ function pageNumber(value: unknown, fallback: number, most: number): number {
 }
 
 /** The parameters of the tool for recent documents, as far and in the form that it declares them. */
-function recentParameters(tool: OfficeTool, { page, limit }: JsonRecord): JsonRecord {
+function recentParameters(tool: OfficeTool, { page, limit }: JsonObject): JsonObject {
   const values = { num: pageNumber(page, 1, 100), count: pageNumber(limit, 15, 50), order_by: 0 };
   const declared = propertiesOf(tool);
   const isText = (name: string) => JSON.stringify(declared[name]).includes('"type":"string"');
@@ -58,7 +58,7 @@ function recentParameters(tool: OfficeTool, { page, limit }: JsonRecord): JsonRe
 
 function listRecent(
   tools: readonly OfficeTool[],
-  args: JsonRecord,
+  args: JsonObject,
   call: OfficeToolCall,
 ): Promise<unknown> {
   const tool = recentDocumentTools

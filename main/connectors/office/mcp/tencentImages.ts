@@ -1,6 +1,6 @@
 /** Tencent Docs takes pictures in two steps, which the agent gets as one tool. */
 import { cutText } from '../../../../shared/cutText.ts';
-import { isRecord, type JsonRecord } from '../../../lib/checks.ts';
+import { isObject, type JsonObject } from '../../../../shared/jsonObject.ts';
 import { fillOfficeContentField, type LocalFileUpload } from '../cli/operationConsent.ts';
 import { findResultField, verifyByReadBack } from '../cli/toolResults.ts';
 import type { OfficeTool } from '../officeTool.ts';
@@ -43,8 +43,8 @@ const plainAlt = (alt: unknown) =>
 /** Checks the parameters; what it answers inserts the picture once the user has agreed. */
 export function prepareTencentDocsImage(
   tools: readonly OfficeTool[],
-  parameters: JsonRecord,
-): (upload: LocalFileUpload, call: OfficeToolCall) => Promise<JsonRecord> {
+  parameters: JsonObject,
+): (upload: LocalFileUpload, call: OfficeToolCall) => Promise<JsonObject> {
   const found = findImageTools(tools);
   const { file_id: fileId, page_id: page, id = '', alt, action = 'INSERT_AFTER' } = parameters;
   const isPlace = action === 'INSERT_AFTER' || action === 'INSERT_BEFORE';
@@ -55,7 +55,7 @@ export function prepareTencentDocsImage(
 
   return async (image, call) => {
     const declared = propertiesOf(found.upload);
-    const extra = isRecord(parameters['upload']) ? parameters['upload'] : {};
+    const extra = isObject(parameters['upload']) ? parameters['upload'] : {};
     const target = Object.hasOwn(declared, 'file_id') && { file_id: fileId };
     const uploaded = await call(
       found.upload.name,

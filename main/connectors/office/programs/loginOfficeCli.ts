@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { shell } from 'electron';
 import type { OwnerContext } from '../../../cloud/owner.ts';
 import { mappedAddress } from '../../../cloud/serviceOrigin.ts';
-import { isRecord } from '../../../lib/checks.ts';
+import { isObject } from '../../../../shared/jsonObject.ts';
 import type { OfficeCliId } from '../officeConnectors.ts';
 import { watchForLink } from './authorizationLinks.ts';
 import { officeProfileDir, runOfficeCli, UnfinishedRunError } from './runOfficeCli.ts';
@@ -37,9 +37,9 @@ function readStatus(output: string): unknown {
 /** The application's own identity is there without any user. */
 function confirmFeishu(output: string): void {
   const status = readStatus(output);
-  const identities = isRecord(status) ? status['identities'] : undefined;
-  const user = isRecord(identities) ? identities['user'] : undefined;
-  const isAvailable = isRecord(user) ? user['available'] : undefined;
+  const identities = isObject(status) ? status['identities'] : undefined;
+  const user = isObject(identities) ? identities['user'] : undefined;
+  const isAvailable = isObject(user) ? user['available'] : undefined;
   const isMissing =
     typeof isAvailable === 'boolean'
       ? !isAvailable
@@ -49,7 +49,7 @@ function confirmFeishu(output: string): void {
 
 function confirmKdocs(output: string): void {
   const status = readStatus(output);
-  if (!isRecord(status) || status['authenticated'] !== true) {
+  if (!isObject(status) || status['authenticated'] !== true) {
     throw new Error('金山文档尚未授权。企业账号请使用 WPS 365 连接。');
   }
 }

@@ -1,5 +1,7 @@
 /** Reads what a request would publish. An agent may have put anything there. */
 
+import { isObject } from '../../../../shared/jsonObject.ts';
+
 type Fields = Readonly<Record<string, unknown>>;
 
 export interface PayloadEntry {
@@ -18,9 +20,6 @@ export interface PayloadEntry {
   readonly audience: string;
 }
 
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** Only texts and numbers can be drawn. */
 const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
@@ -38,7 +37,7 @@ function audienceOf({ postType, privacyLevel }: Fields): string {
 function readEntry(fields: Fields): PayloadEntry {
   const { images, authType } = fields;
   const isTraffic = authType === 2;
-  const pictures = Array.isArray(images) ? images.filter(isFields) : [];
+  const pictures = Array.isArray(images) ? images.filter(isObject) : [];
   const products = [fields, ...pictures].map(({ productId }) => textOf(productId));
   return {
     title: textOf(fields['videoTitle']) || textOf(fields['postTitle']),
@@ -55,7 +54,7 @@ function readEntry(fields: Fields): PayloadEntry {
 
 /** One for each task, or the image post itself. */
 export function payloadEntries(payload: unknown): PayloadEntry[] {
-  const tasks = isFields(payload) ? payload['tasks'] : undefined;
+  const tasks = isObject(payload) ? payload['tasks'] : undefined;
   const entries = Array.isArray(tasks) ? tasks : [payload];
-  return entries.filter(isFields).map(readEntry);
+  return entries.filter(isObject).map(readEntry);
 }
