@@ -35,7 +35,7 @@ import { Sessions } from './sessions/sessions.ts';
 import { sourceMethods } from './skills/methods.ts';
 import { commandMethods } from './commands/commands.ts';
 
-/** By then the window has what it needs to open, and its user still types the first message. */
+/** By now the window has opened, and its user still types the first message. */
 const FIRST_LULL_MS = 1_000;
 
 export interface Agent {

@@ -12,7 +12,7 @@ export interface ToolDefinition {
   inputSchema: JsonObject;
   /** Known to change nothing: `smart_approve` runs it without asking. */
   readOnly: boolean;
-  /** Its server says so. That decides what may run side by side, never whether the user is asked. */
+  /** The server's word decides what may run side by side, never whether the user is asked. */
   saysReadOnly?: boolean;
   /** It only speaks to the user or the agent itself, so no mode asks about it. */
   onlySpeaks?: boolean;
@@ -22,7 +22,7 @@ export interface ToolDefinition {
   leadsElsewhere?: boolean;
   /** The address of the page that shows this tool's results, from `_meta.ui.resourceUri`. */
   appResource?: string;
-  /** Who may call it, `model` and `app`, from `_meta.ui.visibility`; without a list both may. */
+  /** Who may call it: `model`, `app`, or both without a list (`_meta.ui.visibility`). */
   visibility?: readonly unknown[];
 }
 
@@ -89,7 +89,7 @@ export interface ModelUsage {
 }
 
 export type ModelEvent =
-  /** Once, before anything else, when the provider tells them. */
+  /** Comes once, before anything else, when the provider tells these. */
   | { type: 'response'; requestId?: string; resolvedModel?: string }
   /** What takes its time before the first word; shown while it lasts. */
   | { type: 'progress'; text: string }
@@ -155,7 +155,7 @@ export interface ChosenModel {
   model: string;
   contextLimit: number;
   seesImages: boolean;
-  /** For who writes a conversation down as one text: without what the provider refuses of it. */
+  /** Leaves out what the provider refuses, for whoever writes a conversation down as one text. */
   withoutRefused?(messages: readonly ModelMessage[]): ModelMessage[];
 }
 
@@ -166,7 +166,7 @@ export interface ProviderDirectory {
   has(provider: string): Promise<boolean>;
   /** The stored default, else the environment's, else the demo model. */
   defaultModel(): Promise<{ provider: string; model: string }>;
-  /** Its name for the user. */
+  /** The name that the user reads. */
   nameOf?(provider: string): Promise<string | undefined>;
   /** Fails when the provider does not answer now, or refuses the key. */
   check?(provider: string): Promise<void>;
@@ -222,15 +222,15 @@ export interface ToolCallContext {
 export interface Description {
   text: string;
   /**
-   * Once the user has allowed the call: this description, or another one to ask about. Fails where the
-   * place changes too often to be asked about.
+   * Looks again once the user has allowed the call: answers this description, or another one to ask
+   * about. Fails where the place changes too often to be asked about.
    */
   renew: () => Promise<Description>;
 }
 
 /** What a call would do that its arguments do not show. */
 export interface CallInspection {
-  /** For the user who is asked about the call. */
+  /** The user who is asked about the call reads this. */
   warning?: string;
   /** Tells the user more, which takes too long to find out for a call that nobody is asked about. */
   describe?: () => Promise<Description>;
@@ -238,9 +238,9 @@ export interface CallInspection {
   onlyReads?: true;
   /** `smart_approve` asks although the call changes nothing. */
   isSensitive?: boolean;
-  /** Only this web address is why it is sensitive: one that the user wrote needs no question. */
+  /** The call is sensitive only for this web address: one that the user wrote needs no question. */
   address?: string;
-  /** The same for a file elsewhere, which the user may have attached. */
+  /** The call is sensitive only for this file elsewhere, which the user may have attached. */
   file?: string;
   /** It reaches a place where keys lie: that the tool was allowed for always does not cover it. */
   reachesKeys?: true;

@@ -38,7 +38,7 @@ export function configMethods(store: WritableConfigStore): MethodTable {
         : store.change({ [key]: undefined }));
       return {};
     },
-    /** Where a key goes that is typed now. */
+    /** Tells where a key would be stored that the user types now. */
     'config/secrets/place': async () => ({ place: await store.secretsPlace() }),
     'config/read-all': async () => ({ config: await store.readAll() }),
     async 'config/extensions/list'() {

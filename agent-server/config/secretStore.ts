@@ -9,7 +9,7 @@ import { type Keychain, KeychainError, systemKeychain } from './keychain.ts';
 import { isObject } from '../../shared/jsonObject.ts';
 import { assign, entriesOf, entriesReader, parse, write } from './yamlFile.ts';
 
-/** By then whoever writes an entry has named it or given up. */
+/** After this long whoever writes an entry has named it or given up. */
 const WRITING_LIMIT_MS = 10 * 60_000;
 
 /** Tells which entries of the keychain are ours; it holds no secret. */
@@ -100,8 +100,8 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
   }
 
   /**
-   * Of the file, which a killed process has left. Whoever writes one now holds the lock. One that
-   * another program has open is tried again at the next change or start.
+   * A killed process may have left copies of the file; whoever writes one now holds the lock. A
+   * copy that another program has open is tried again at the next change or start.
    */
   async function removeLeftCopies(): Promise<void> {
     const copies = await findCopies();
@@ -127,7 +127,7 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
       if (wasRefused) await changeIndex((index) => delete index.discarded[entry]);
       throw error;
     }
-    // One that cannot be read back stays discarded, so that no copy is left that nobody knows.
+    // An entry that cannot be read back stays discarded, so that no copy is left that nobody knows.
     if ((await keys.read(entry)) !== value) throw new KeychainError('refused');
     return entry;
   }
@@ -163,7 +163,7 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
         deleted.push(entry);
       } catch (error) {
         if (!(error instanceof KeychainError)) throw error;
-        // Another process may be deleting the same one; a locked keychain refuses them all.
+        // Another process may be deleting the same entry; a locked keychain refuses them all.
         if (error.reason === 'locked') break;
       }
     }

@@ -13,8 +13,8 @@ import type { JsonObject } from '../contracts.ts';
 import { isObject } from '../../shared/jsonObject.ts';
 
 /**
- * For what strangers may have written. The library compares each key with all before it, which takes
- * minutes for a file of many thousands.
+ * Reads what strangers may have written. The library compares each key with all before it, which
+ * takes minutes for a file of many thousands.
  */
 export function parseForeign(text: string, options: ParseOptions & DocumentOptions = {}): Document {
   const document = parseDocument(text, { ...options, uniqueKeys: false });
@@ -50,7 +50,7 @@ export function parse(text: string, path: string): Document {
   return document;
 }
 
-/** Those top entries of texts that can be read by themselves; of two with one key the last. */
+/** The top entries that can be read alone; of several with one key, the last. */
 export function soundEntries(...texts: string[]): string {
   const blocks = texts.flatMap((text) => text.split(/^(?=[\w"'])/m));
   const entries = blocks.flatMap((entry): [string, string][] => {

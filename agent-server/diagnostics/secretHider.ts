@@ -12,7 +12,7 @@ const SECRET_OPTION = /^--?[\w-]*(key|token|secret|password|auth)(=|$)/i;
 function textsIn(value: unknown): string[] {
   if (typeof value === 'string') return [value];
   if (Array.isArray(value)) {
-    // Of a list of named values the names tell a reader much and nobody a secret.
+    // In a list of named values the names tell a reader much and nobody a secret.
     return value.flatMap((entry) =>
       textsIn(isObject(entry) && 'value' in entry ? entry['value'] : entry),
     );
@@ -66,7 +66,7 @@ export function hideInSettings(settings: unknown, hide: Replacer): unknown {
 
 export type Replacer = (field: string, value: unknown) => unknown;
 
-/** For `JSON.stringify`: leaves out `secrets` wherever they stand, and all that looks like one. */
+/** Makes `JSON.stringify` leave out `secrets` and all that looks like one. */
 export function secretHider(secrets: readonly string[]): Replacer {
   // A header's value begins with its scheme, a bridge's with its address.
   const parts = secrets.flatMap((secret) => [secret, secret.split(/[ |]/).at(-1) ?? '']);

@@ -13,7 +13,7 @@ import { toModelError } from '../models/refusals.ts';
 interface SpeechService {
   description: string;
   model: string;
-  /** Of a service that is no provider of models: its address, and the secret that holds its key. */
+  /** A service that is no provider of models has an address and a stored key of its own. */
   own?: { url: string; configKey: string };
 }
 

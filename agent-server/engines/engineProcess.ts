@@ -26,7 +26,7 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** This program once more; a single executable is its own program. */
+/** An engine is this program, started once more. A single executable needs no script for it. */
 function engineCommand(): string[] {
   if (isSea()) return ['engine'];
   const start = extname(import.meta.url) === '.ts' ? '../start.ts' : 'nimbrel.mjs';

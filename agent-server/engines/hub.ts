@@ -6,7 +6,7 @@ const REQUEST_LIMIT_MS = 20_000;
 
 /** A file in a repository of the model hub; `name` is that of its last part. */
 export interface HubFile extends RemoteFile {
-  /** From the repository's root. */
+  /** The path from the repository's root. */
   path: string;
 }
 

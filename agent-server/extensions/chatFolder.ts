@@ -5,7 +5,7 @@ import { rm } from '../config/busyFiles.ts';
 import { dataRoot } from '../config/dataRoot.ts';
 import { isInside } from './developer/places.ts';
 
-/** So long the output of a command can be read after its last change. */
+/** How long the output of a command can be read after its last change. */
 const OUTPUT_LIFE_MS = 14 * 86_400_000;
 
 const foldersOf = (root: string) => join(root, 'state', 'chats');

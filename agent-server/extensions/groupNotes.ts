@@ -55,7 +55,7 @@ function judge(note: GroupNote, processes: readonly ListedProcess[]): 'owned' | 
   return processes.some(isMember) ? 'orphan' : 'gone';
 }
 
-/** By hand, since the core reads notes too and would load a schema library with its start. */
+/** Checked without a schema library: the core reads notes too, and would load it at its start. */
 function isNote(value: unknown): value is GroupNote {
   if (!isObject(value)) return false;
   const { server, group, started, seen } = value;

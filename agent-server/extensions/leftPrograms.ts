@@ -34,7 +34,7 @@ async function hasWindows({ path }: ListedProcess): Promise<boolean> {
 
 interface EndedCommand {
   pid: number;
-  /** While it ran; another program may have had its id before, and may have it now. */
+  /** Other programs may have had the id before this time, and after `ended`. */
   started: number;
   ended: number;
   /** Undefined before the first look. */
@@ -96,7 +96,7 @@ async function look(): Promise<void> {
   }
 }
 
-/** Also true until the first look. */
+/** True also before the first look, which tells whether anything is left. */
 export const hasLeft = (child: ChildProcess): boolean => commands.has(child);
 
 export async function endLeft(child: ChildProcess): Promise<void> {

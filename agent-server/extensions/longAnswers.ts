@@ -1,6 +1,5 @@
 import { cutText } from '../../shared/cutText.ts';
 
-/** As much of an answer from outside enters the conversation. */
 const LONGEST_ANSWER = 60_000;
 
 /** Only the start is looked at: finding whole letters in millions takes long. */

@@ -32,7 +32,7 @@ interface Opening {
 
 type Opener = (opening: Opening) => ToolSource | Promise<ToolSource>;
 
-/** For tools that keep nothing of a session: their long descriptions are worked out once. */
+/** Sessions share tools that keep nothing of them: long descriptions are worked out once. */
 function sharedOpener(open: (limitSeconds: number) => ToolSource): Opener {
   const sources = new Map<number, ToolSource>();
   return ({ record }) => {
@@ -77,7 +77,7 @@ const needs = new Map<string, () => unknown>([
   ['orvane-search', channelsBridge],
 ]);
 
-/** To open one of these is to register with the core. */
+/** Opening one of these registers with the core. */
 const registering = new Set(['orvane-channels', 'orvane-knowledge', 'orvane-search']);
 
 export function isBuiltIn({ type }: ExtensionRecord): boolean {
@@ -98,7 +98,7 @@ export function lacksWhatItNeeds(record: ExtensionRecord): boolean {
   return find !== undefined && !find();
 }
 
-/** None for a bundled record whose command the user has changed: that program is started. */
+/** A bundled record whose command the user has changed has no opener: that program runs. */
 export function findOwnOpener(record: ExtensionRecord): Opener | undefined {
   if (isBuiltIn(record)) return openers.get(extensionName(record));
   return openers.get(launcherOf(record));

@@ -45,7 +45,7 @@ async function openPipes(): Promise<void> {
 
 let opening: Promise<boolean> | undefined;
 
-/** None where sockets have to do. */
+/** Answers no pipes where sockets have to do. */
 async function takePipes(): Promise<Pipe[]> {
   if (process.platform !== 'linux') return [];
   while (sparePipes.length < 2) {
@@ -79,7 +79,7 @@ export async function spawnGroup(
       windowsHide: true,
       stdio: ['ignore', pipes[0]?.write ?? 'pipe', pipes[1]?.write ?? 'pipe'],
     });
-    // Until then it may lack its streams, as when too many files are open.
+    // A program that did not start may lack its streams, as when too many files are open.
     await once(child, 'spawn');
     watchGroup(child, started);
     const [stdout = child.stdout, stderr = child.stderr] = pipes.map(

@@ -7,7 +7,7 @@ export interface ListedProcess {
   pid: number;
   parent: number;
   group: number;
-  /** As `Date.now`; on Windows exact. */
+  /** Milliseconds as in `Date.now`; exact only on Windows. */
   started: number;
   /** Known on Windows. */
   path?: string;
@@ -32,7 +32,7 @@ async function listOnWindows(): Promise<ListedProcess[]> {
   }));
 }
 
-/** Those that run; an ended one that nobody has asked about yet is left out. */
+/** Leaves out those that have ended but that nobody has asked about yet. */
 export async function listProcesses(): Promise<ListedProcess[]> {
   if (process.platform === 'win32') return listOnWindows();
   const list = await runSystemTool('ps', ['-A', '-o', 'pid=,ppid=,pgid=,etime=,stat=']);

@@ -17,13 +17,13 @@ const budgets: Record<string, number> = { low: 4_000, medium: 10_000, high: 20_0
 /** Models differ in their limit and in how they are asked to think. */
 export interface AnthropicHabits {
   maxTokens?: number;
-  /** By a budget unless this says otherwise. */
+  /** Unless this says otherwise, the model gets a budget for its thinking. */
   thinking?: 'adaptive' | 'none';
   /** Thoughts come as their provider likes. */
   withoutDisplay?: boolean;
   refusedEfforts?: readonly unknown[];
   withoutOldThinking?: boolean;
-  /** Only until the user speaks again. */
+  /** This holds only until the user speaks again. */
   notThinking?: boolean;
   withoutTemperature?: boolean;
 }
@@ -102,7 +102,7 @@ export function anthropicBody(
       })),
     }),
     ...thinking,
-    // Who thinks does so at the usual temperature.
+    // A model that thinks takes no other temperature than its usual one.
     ...(!thinking['thinking'] && !habits.withoutTemperature && temperatureOf(request)),
   };
 }

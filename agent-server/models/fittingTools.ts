@@ -35,7 +35,7 @@ export function chooseTools(tools: readonly ToolDefinition[], most: number): Too
       tools.filter((tool) => !isOwn(tool) && extensionOf(tool) === extension),
     );
   const kept = new Set([...tools.filter(isOwn), ...others].slice(0, most));
-  // In their old order: what a provider has read stays valid.
+  // The tools keep their order, so that what a provider has read stays valid.
   return tools.filter((tool) => kept.has(tool));
 }
 
@@ -74,7 +74,7 @@ function learn(
   return { ...known, refusedTools: [...known.refusedTools, ...more.map(({ name }) => name)] };
 }
 
-/** Nothing when only a tool that was listed twice is missing. */
+/** Says nothing when only a tool is missing that was listed twice. */
 function explain(
   all: readonly ToolDefinition[],
   sent: readonly ToolDefinition[],

@@ -50,7 +50,7 @@ export const cannotSee = ({ known }: Lessons): boolean => habits.parse(known).ca
 
 const hash = (text: string) => createHash('sha256').update(text).digest('base64').slice(0, 12);
 
-/** Nothing for a part that is never left out by itself. */
+/** A part without a mark is never left out by itself. */
 const markOf = oncePerObject((part: ModelPart): string | undefined => {
   if (part.type === 'tool_result') return hash(part.callId);
   if (part.type === 'text') return hash(part.text);
@@ -120,8 +120,8 @@ function lastTurn(messages: readonly ModelMessage[]): ModelPart[] {
 }
 
 /**
- * All that was said, shown and read, without the request that is being answered. Of a summary these
- * are the quotes behind the first, which is the task.
+ * All that was said, shown and read, without the request that is being answered. A summary gives
+ * the quotes behind its first, which is the task.
  */
 function allBefore(messages: readonly ModelMessage[]): ModelPart[] {
   const parts = messages.flatMap((message) => message.parts);
@@ -222,7 +222,7 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
               if (refusedParts.length < next.refusedParts.length) {
                 await lessons.keep({ refusedParts });
               }
-              // Of what stays away for good the user hears only when it is said anew.
+              // The user hears of what stays away for good only when it is said anew.
               const changed = isNew ? sent.messages : sent.messages.slice(-1);
               for (const text of explain(changed)) yield { type: 'left_out', text };
               if (next.toolsAsText && !known.toolsAsText) {
@@ -260,7 +260,7 @@ export function withoutRefused(engine: ModelEngine, lessons: Lessons): ModelEngi
   };
 }
 
-/** Nothing is asked again behind thoughts that were shown: the next message goes without the cause. */
+/** Once thoughts were shown, only the next message can go without the cause. */
 function withoutNewest({ refusedParts }: Habits, { messages }: ModelRequest): Partial<Habits> {
   const parts = messages.at(-1)?.parts ?? [];
   const said = parts.filter((part) => part.type !== 'text' || !isSummary(part));

@@ -15,7 +15,7 @@ export interface Lessons {
   keep(learnt: object): Promise<void>;
 }
 
-/** For models that run here and say beforehand what they take. */
+/** Models that run here say beforehand what they take. */
 export const NO_LESSONS: Lessons = { known: {}, keep: async () => {} };
 
 /** Shared by all agent servers. They hold while the provider's settings stay as they are. */

@@ -6,7 +6,7 @@ import { describeFailure, toModelError, type Failure } from './refusals.ts';
 
 /** A provider's address and what every request to it carries. */
 export interface Endpoint {
-  /** Without a slash at its end. */
+  /** It has no slash at its end. */
   url: string;
   key?: string | undefined;
   headers: Record<string, string>;
@@ -234,7 +234,7 @@ export async function readFailure(response: Response, endpoint: Endpoint): Promi
   return describeFailure(body, response.status, endpoint, response.headers);
 }
 
-/** Nothing for a fault of the connection. */
+/** Finds nothing to explain in a fault of the connection. */
 function explain(error: unknown, caller: AbortSignal, any: AbortSignal): unknown {
   if (caller.aborted) return caller.reason;
   if (error instanceof ModelError) return error;

@@ -11,7 +11,7 @@ import type { RefusalRule } from './adaptingRequest.ts';
 import { findFreshStart } from './freshStart.ts';
 import { callNamer, providerCallId, providerTool, providerToolName } from './toolNames.ts';
 
-/** Where a model departs from the usual form, in both interfaces. */
+/** How a model departs from the usual form, in both interfaces. */
 export interface SharedHabits {
   refusedEfforts?: readonly unknown[];
   /** Answers come whole. */
@@ -19,7 +19,7 @@ export interface SharedHabits {
   withoutTemperature?: boolean;
 }
 
-/** Where a provider departs from the usual form. */
+/** How a provider departs from the usual form. */
 export interface OpenAiHabits extends SharedHabits {
   /** Whether the provider has the newer interface, to which it sends some models. */
   responses?: 'used' | 'missing';
@@ -34,7 +34,7 @@ export interface OpenAiHabits extends SharedHabits {
   withoutOldSignatures?: boolean;
   /** Stands for the extras of a call that came from another provider. */
   blankCallExtras?: JsonObject;
-  /** Each answer has a text, if an empty one. */
+  /** The provider wants a text in each answer, if an empty one. */
   withoutNull?: boolean;
   /** The system text stands in the user's first message. */
   withoutSystem?: boolean;
@@ -114,7 +114,7 @@ export const openAiRules: readonly RefusalRule<OpenAiHabits>[] = [
   },
 ];
 
-/** Without one the provider's own usual value holds. */
+/** Without a temperature the provider's own usual value holds. */
 export function temperatureOf({ temperature }: ModelRequest): { temperature?: number } {
   return temperature === undefined ? {} : { temperature };
 }
@@ -247,7 +247,7 @@ function toAnswer(parts: readonly ModelPart[], habits: OpenAiHabits): JsonObject
   ];
 }
 
-/** In the form in which it came, also when it was empty. */
+/** Reasoning goes back in the form in which it came, also when it was empty. */
 function toReasoning(
   parts: readonly ModelPart[],
   content: string,

@@ -101,7 +101,7 @@ class Answer {
     this.#endpoint = endpoint;
   }
 
-  /** Nothing of it can be missing, whatever it gives as the reason for its end. */
+  /** An answer in one piece is complete, whatever it gives as the reason for its end. */
   *readWhole(record: JsonObject): Generator<ModelEvent> {
     yield* this.read(record);
     const isAnswer = Array.isArray(record['choices']) && isObject(record['choices'][0]);

@@ -17,7 +17,7 @@ type PriceRow = readonly [
   cacheWrite: number,
 ];
 
-/** As the makers list them. A model that is not here has no price. */
+/** The prices that the makers list. A model that is not here has none. */
 const rows: readonly PriceRow[] = [
   ['openai', /^gpt-5(?:\.1)?$/, 1.25, 10, 0.125, 1.25],
   ['openai', /^gpt-5-mini$/, 0.25, 2, 0.025, 0.25],

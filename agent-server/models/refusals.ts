@@ -13,7 +13,7 @@ export interface Failure {
   code: string;
   /** The size of the context, where it stands beside the message. */
   contextSize?: unknown;
-  /** For how long the provider wants no other request. */
+  /** How long the provider wants no other request. */
   waitMs?: number | undefined;
   url?: string | undefined;
   keyRefusal?: string | undefined;
@@ -142,7 +142,7 @@ const noTools = /\bsupport(ing)? (tools?|functions?)\b/i;
 const oneTool = /schema|tools?\W{0,2}\d|function_declarations|parameters|\bname\b/i;
 const inspected =
   /inspection|content.?(filter|policy|management|moderation|exists)|violat\w+.*usage guidelines|censorship|limited access to this content|inappropriate|(?<!case.{0,3})sensitive|flagged|违规|(?<!大小写)敏感|不当|安全审核/i;
-/** Whoever asks is refused, in similar words. */
+/** Here the account itself is refused, in similar words. */
 const ofAccount =
   /(account|organi[sz]ation|team|project|access|key|address)s?:?([ _](is|was|has been))?[ _](flagged|suspended|blocked|restricted|disabled|banned)|账[号户](因|存在|违规)/i;
 

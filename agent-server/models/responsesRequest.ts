@@ -19,12 +19,12 @@ export interface ResponsesHabits extends SharedHabits {
 
 export const responsesRules: readonly RefusalRule<ResponsesHabits>[] = [
   {
-    // Only verified organisations get them.
+    // Only verified organisations get summaries.
     refusal: /reasoning.{0,3}summar/i,
     learn: () => ({ withoutSummary: true }),
   },
   {
-    // Another key cannot read it, or an answer that broke off left it without what followed.
+    // Another key cannot read reasoning, or a broken answer left it without what followed.
     refusal: /encrypted.?content|without its required|items are not persisted/i,
     learn: () => ({ withoutOldThinking: true }),
     once: true,
@@ -40,7 +40,7 @@ export const responsesRules: readonly RefusalRule<ResponsesHabits>[] = [
 export function keepItem(model: string, item: JsonObject, hasReasoning: boolean): Thinking[] {
   const { type, id, status, phase } = item;
   const isReasoning = type === 'reasoning';
-  // Nothing else is left of it there.
+  // Without encrypted content nothing of the reasoning is left.
   if (isReasoning && !item['encrypted_content']) return [];
   const marks = hasReasoning ? { type, id, status, phase } : { type, phase };
   const fields = Object.entries(isReasoning ? item : marks);

@@ -18,7 +18,7 @@ const CLOSE = '</tool_call>';
 /** How a model is shown the form. */
 const EXAMPLE = { name: 'tool name', input: { argument: 'value' } };
 
-/** For models that know no tools: they read about them and write their calls into the text. */
+/** Models that know no tools read about them, and write their calls into the text. */
 export function withToolsAsText(engine: ModelEngine): ModelEngine {
   return {
     async *stream(request, signal) {

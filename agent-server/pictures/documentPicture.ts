@@ -15,7 +15,7 @@ const PHOTO_PIXELS = 3_000_000;
 const FEWEST_PIXELS = 300_000;
 const JPEG_QUALITY = 88;
 
-/** By how the camera was held: whether the sides are swapped, and then the degrees, clockwise. */
+/** The notes of a camera about how it was held; the degrees go clockwise. */
 const turns: Readonly<Record<number, readonly [isMirrored: boolean, degrees: number]>> = {
   2: [true, 0],
   3: [false, 180],
@@ -56,7 +56,7 @@ type Form = (image: PhotonImage) => Uint8Array;
 const png: Form = (image) => image.get_bytes();
 const jpeg: Form = (image) => image.get_bytes_jpeg(JPEG_QUALITY);
 
-/** In the first of these forms that is small enough, with fewer points if none is. */
+/** Takes the first of these forms that is small enough, with fewer points if none is. */
 function shrink(image: PhotonImage, forms: readonly Form[]): Uint8Array {
   let made: Uint8Array = new Uint8Array();
   for (const form of forms) {

@@ -23,8 +23,8 @@ export const encodedPictureType = (base64: string): string | undefined =>
   kindOf(Buffer.from(base64.slice(0, 16), 'base64'))?.[0];
 
 /**
- * By the bytes, whatever the name says: a false picture goes out again with every message, and
- * providers refuse each of them.
+ * The bytes tell the type, whatever the name says: a false picture goes out again with every
+ * message, and providers refuse each of them.
  */
 export function pictureType(bytes: Buffer): string | undefined {
   const [type, , isWhole] = kindOf(bytes) ?? [];

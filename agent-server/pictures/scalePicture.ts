@@ -20,7 +20,7 @@ export function scalePicture(bytes: Uint8Array): Uint8Array | undefined {
   ];
   const small = factor < 1 ? resize(image, width, height, SamplingFilter.Triangle) : image;
   const jpeg = new PhotonImage(onWhite(small.get_raw_pixels()), width, height);
-  // They tell how the camera was held.
+  // The notes tell how the camera was held.
   return withNotes(jpeg.get_bytes_jpeg(JPEG_QUALITY), findNotes(bytes, EXIF).slice(0, 1));
 }
 

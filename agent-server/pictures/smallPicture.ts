@@ -10,8 +10,8 @@ export interface Picture {
   mimeType: string;
 }
 
-/** As encoded text. Providers take a little more, but each request sends all of it again. */
-const LARGE = 2_000_000;
+/** Providers take a little more, but each request sends all of it again. */
+const LARGE_ENCODED_LENGTH = 2_000_000;
 const LONGEST_SIDE = 2_000;
 /** Enough to find the size behind what a camera writes about itself. */
 const HEAD = 200_000;
@@ -24,7 +24,7 @@ const kept = new Map<string, Promise<Picture | undefined>>();
 export const isLarge = oncePerObject(({ data }: Picture): boolean => {
   const type = encodedPictureType(data);
   if (type !== 'image/png' && type !== 'image/jpeg') return false;
-  if (data.length > LARGE) return true;
+  if (data.length > LARGE_ENCODED_LENGTH) return true;
   const head = Buffer.from(data.slice(0, HEAD), 'base64');
   const size = findImageSize(head, type === 'image/png' ? 'png' : 'jpeg');
   return size !== undefined && Math.max(...size) > LONGEST_SIDE;
@@ -40,7 +40,7 @@ async function scale({ data }: Picture, signal: AbortSignal): Promise<Picture | 
   if (!jpeg) return undefined;
   const small = Buffer.from(jpeg).toString('base64');
   // A small file is here for its long sides, which providers refuse among many pictures.
-  const isOfUse = data.length <= LARGE || small.length < data.length;
+  const isOfUse = data.length <= LARGE_ENCODED_LENGTH || small.length < data.length;
   return isOfUse ? { data: small, mimeType: 'image/jpeg' } : undefined;
 }
 

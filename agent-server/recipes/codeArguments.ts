@@ -1,15 +1,15 @@
 /** What may stand in front of the program that a command starts. */
 const LEADS =
   /^(?:\w+=.*|-.*|\d+[smh]?|[{!]|\{\}|if|while|until|then|do|else|exec|env|nice|sudo|time|timeout|xargs)$/s;
-/** They read, compare and move: their `-c` and `-e` name no code. */
+/** These read, compare and move: their `-c` and `-e` name no code. */
 const PLAIN_PROGRAM =
   /^(?:\[{1,2}|test|[efz]?grep|rg|ls|cat|cp|mv|ln|rm|mkdir|touch|echo|printf|wc|head|tail|sort|uniq|cut|tr|diff|cmp|stat|file|find|\w+sum|tar|g?zip|unzip|curl|wget|jq|g?sed)$/;
-/** Its first argument is a program. */
+/** The first argument of awk is a program. */
 const AWK = /(?:^|\/)[gmn]?awk$/;
 const CODE_OPTION = /^(?:-[a-z]{0,2}[ce]|--(?:eval|exec|execute|command))$/;
 /** The same options with their text in one word. */
 const CODE_WORD = /^(?:-[a-z]{0,2}[ce]['"]|--(?:eval|exec|execute|command)=)/;
-/** They put their arguments together to commands and give these to a shell. */
+/** These put their arguments together to commands and give them to a shell. */
 const RUNS_ARGUMENTS =
   /(?:^|\/)(?:watch|parallel|hyperfine|concurrently|start-server-and-test|cross-env-shell|tmux|entr)$/;
 export const INTERPRETER = String.raw`(?:(?:ba|da|k|z)?sh|python[\d.]*|node|perl|ruby|php)`;

@@ -34,8 +34,8 @@ export function recipeMethods(
       return { recipe: decodeRecipe(z.object({ deeplink: z.string() }).parse(params).deeplink) };
     },
     /**
-     * Also tells what the files of its sub-recipes say; `id` is that of a saved recipe. Fails for one
-     * that is to run `unattended` and cannot: nobody should read and allow it first.
+     * Also tells what the files of the sub-recipes say; a saved recipe is given by its `id`. Fails
+     * for one that is to run `unattended` and cannot: nobody should read and allow it first.
      */
     async 'recipes/scan'(params) {
       const record = z.object({

@@ -26,7 +26,7 @@ const recipeParameter = z.looseObject({
 });
 export type RecipeParameter = z.infer<typeof recipeParameter>;
 
-/** In the form of windows, or of a kind that only another program knows. */
+/** An extension in the form that windows use, or of a kind that only another program knows. */
 const recipeExtension = z.looseObject({
   type: z.string(),
   name: z.string(),

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Document } from 'yaml';
 import type { Recipe } from './recipe.ts';
 
-/** With what windows fill in where a file says nothing. */
+/** Adds what windows fill in where a file says nothing. */
 function withUsualValues({ sub_recipes: parts, retry, ...recipe }: Recipe): Recipe {
   return {
     version: '1.0.0',

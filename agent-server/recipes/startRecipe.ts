@@ -17,7 +17,7 @@ export class RecipeCancelledError extends Error {
 }
 
 interface StartedRecipe {
-  /** With its values filled in. */
+  /** Its values are filled in. */
   recipe: Recipe;
   recipeValues: RecipeValues;
 }

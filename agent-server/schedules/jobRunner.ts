@@ -133,7 +133,7 @@ export class JobRunner {
   /** Stops all runs and waits until they are noted as ended. */
   async close(): Promise<void> {
     this.#isClosed = true;
-    // They tell it in their own words.
+    // The chats tell in their own words that they were stopped.
     for (const id of this.#sessionIds) this.#sessions.cancel(id);
     await Promise.allSettled(this.#running);
   }
@@ -178,7 +178,7 @@ export class JobRunner {
         this.#store.noteRunEnd(id, hasFailed, await this.#sessions.startingMode());
         if (isUnpaid !== undefined) this.#jobs.noteUnpaid(job.id, isUnpaid);
       } finally {
-        // Also when the disk is full.
+        // The session must close even when the disk is full.
         await this.#sessions.close(id);
         this.#endRun(id);
       }
@@ -221,7 +221,7 @@ export class JobRunner {
     return session;
   }
 
-  /** With the extensions that the user allows it; `path` is that of its file. */
+  /** The recipe has the extensions that the user allows it; `path` is that of its file. */
   async #findRecipe({
     id,
     recipe: own,

@@ -9,7 +9,7 @@ import type { Locks } from '../sessions/locks.ts';
 /** A recipe that runs by itself. All times are milliseconds. */
 export interface Job {
   id: string;
-  /** Nothing for a recipe of the library, whose id is that of the job. */
+  /** Unset for a recipe of the library, whose id is that of the job. */
   recipe?: Recipe;
   /** What the user allows a recipe of the library to use while nobody is there. */
   extensions?: Recipe['extensions'];

@@ -45,7 +45,7 @@ export function scheduleMethods(
     async 'schedules/list'() {
       const listed = jobs.list();
       const isBilled = await runner.findBilled(listed);
-      // One whose payer was missed costs points all the same, for its pictures.
+      // A job whose payer was missed costs points all the same, for its pictures.
       const payerOf = (job: Job) => (job.isUnpaid || isBilled(job) ? job.payer : undefined);
       return { jobs: listed.map((job) => toRecord(jobs, { ...job, payer: payerOf(job) })) };
     },

@@ -41,7 +41,7 @@ async function classifyPiece(
   return harmless ? 1 - harmless.score : Math.max(...scored.data.map(({ score }) => score));
 }
 
-/** Of a very long text only the start and the end. */
+/** A very long text is read only at its start and its end. */
 function piecesOf(text: string): string[] {
   const pieces: string[] = [];
   for (let at = 0; at === 0 || at + OVERLAP < text.length; at += PIECE_LENGTH - OVERLAP) {

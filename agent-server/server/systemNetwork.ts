@@ -28,7 +28,7 @@ const unknownIssuer = new Set<unknown>([
 const isFromUnknownIssuer = (error: unknown): boolean =>
   isObject(error) && isObject(error['cause']) && unknownIssuer.has(error['cause']['code']);
 
-/** In a thread: some systems take seconds to hand them out. */
+/** Some systems take seconds to hand out their certificates, so a thread reads them. */
 const READ_CERTIFICATES = `
   const { getCACertificates } = process.getBuiltinModule('node:tls');
   const known = new Set(getCACertificates('default'));

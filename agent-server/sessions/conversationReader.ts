@@ -69,7 +69,7 @@ export class ConversationReader {
     return this.#database.decode(() => rows.map(toMessage));
   }
 
-  /** For a turn that begins; it calls the answered function when it ends. */
+  /** A turn calls this as it begins, and the answered function as it ends. */
   keep(sessionId: string): () => void {
     const kept = this.#kept.get(sessionId) ?? {
       turns: 0,

@@ -235,7 +235,7 @@ export class Database {
     return this.#explained(() => Number(this.#prepare(sql).run(...values).changes));
   }
 
-  /** Within another one it is a part of that. */
+  /** A transaction within another one is a part of that. */
   transaction<T>(work: () => T): T {
     if (this.#database.isTransaction) return work();
     this.#explained(() => this.#database.exec('BEGIN IMMEDIATE'));

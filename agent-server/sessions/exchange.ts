@@ -181,13 +181,13 @@ const partRecord = z.discriminatedUnion('type', [
   }),
 ]);
 
-/** In seconds. No date can be made of a later time, and the list of sessions shows one. */
-const LATEST_TIME = 8.64e12;
+/** No date can be made of a later time, and the list of sessions shows one. */
+const LATEST_TIME_S = 8.64e12;
 
 const messageRecord = z.object({
   id: z.string().min(1).optional(),
   role: z.enum(['user', 'assistant']),
-  created: z.number().int().nonnegative().max(LATEST_TIME).default(nowInSeconds),
+  created: z.number().int().nonnegative().max(LATEST_TIME_S).default(nowInSeconds),
   content: z.array(z.unknown()),
   metadata: z
     .object({

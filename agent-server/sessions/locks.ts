@@ -5,7 +5,7 @@ import { type Database, textIn } from './database.ts';
 const HEARTBEAT_MS = 5_000;
 /** A process that gave no sign for so long has died or sleeps. */
 const STALE_MS = 20_000;
-/** By less a sign of life never looks stale. */
+/** A smaller jump never makes a sign of life look stale. */
 const CLOCK_JUMP_MS = 10_000;
 
 /** Held while a turn of the session runs. */

@@ -57,7 +57,7 @@ export interface MessageUsage extends Partial<ModelUsage> {
   totalTokens?: number;
   elapsedMs?: number;
   timeToFirstTokenMs?: number;
-  /** In dollars, by list prices. */
+  /** What it cost in dollars, by list prices. */
   cost?: number;
   costSource?: 'estimated';
   isCompaction: boolean;

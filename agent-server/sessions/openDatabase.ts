@@ -13,7 +13,7 @@ const NOT_A_DATABASE = 26;
 
 /** What became of a damaged database. */
 export interface Damage {
-  /** Where its file is kept. */
+  /** Where the damaged file is kept. */
   kept: string;
   /** Whether all that could be read of it is in the database again. */
   isRepaired: boolean;
@@ -32,7 +32,7 @@ async function openWhenFree(path: string): Promise<Database> {
   }
 }
 
-/** Nothing for a file that is no database any more. */
+/** Answers nothing for a file that is no database any more. */
 async function openIfKnown(path: string): Promise<Database | undefined> {
   try {
     return await openWhenFree(path);

@@ -21,7 +21,7 @@ const jsonColumns = [
   'recipe_values',
 ];
 
-/** Nothing where the file is damaged. */
+/** Answers nothing where the file is damaged. */
 function readable<T>(read: () => T): T | undefined {
   try {
     return read();

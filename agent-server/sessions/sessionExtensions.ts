@@ -45,7 +45,7 @@ export class SessionExtensions {
   readonly #open: OpenExtension;
   readonly #connections = new Map<string, Connection>();
   readonly #tried = new Set<string>();
-  /** Those that somebody was told not to be there yet. */
+  /** Somebody was told that these were not there yet. */
   readonly #missed = new Set<string>();
   readonly #closed = new AbortController();
 
@@ -85,7 +85,7 @@ export class SessionExtensions {
     );
   }
 
-  /** As `follow`, but goes on without those that take long to start. */
+  /** Like `follow`, but goes on without those that take long to start. */
   async followBriefly(extensions: readonly StoredExtension[], workingDir: string): Promise<void> {
     void this.follow(extensions, workingDir);
     const starting = [...this.#connections].filter(([, { source }]) => !source);
@@ -115,7 +115,7 @@ export class SessionExtensions {
     return missing;
   }
 
-  /** One that still starts may be one that is just being added; it has no tools yet. */
+  /** An extension that still starts may be one that is just being added; it has no tools yet. */
   #dropUnlisted(extensions: readonly StoredExtension[]): void {
     for (const [key, { record, source }] of this.#connections) {
       const listed = extensions.find((extension) => extension.key === key);

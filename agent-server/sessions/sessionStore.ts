@@ -8,7 +8,7 @@ import { keysToFind } from './searchKeys.ts';
 import { visibleText } from './visibleText.ts';
 
 export type SessionMode = 'approve' | 'smart_approve' | 'auto';
-/** In one of an `app` its page calls tools; it is no chat, and no list shows it. */
+/** In an `app` session a page calls tools; it is no chat, and no list shows it. */
 export type SessionType = 'user' | 'scheduled' | 'acp' | 'sub_agent' | 'app';
 
 export interface StoredExtension {
@@ -39,7 +39,7 @@ export interface Session {
   contextLimit: number;
   inputTokens: number;
   outputTokens: number;
-  /** Of all answers so far, in dollars; nothing while no price is known. */
+  /** What all answers cost so far, in dollars; unset while no price is known. */
   cost?: number;
   extensions: StoredExtension[];
   extensionData: JsonObject;
@@ -314,7 +314,7 @@ export class SessionStore {
     return this.#conversations.read(sessionId);
   }
 
-  /** For a turn that begins, which needs its messages again and again; it calls the answer at its end. */
+  /** Keeps the messages at hand for a turn, until the answered function is called. */
   keepMessages(sessionId: string): () => void {
     return this.#conversations.keep(sessionId);
   }

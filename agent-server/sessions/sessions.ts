@@ -63,7 +63,7 @@ export interface Opened {
 
 /** Whoever looks through old sessions would otherwise start the extensions of each and keep them. */
 const MAX_AWAKE = 10;
-/** Those opened before these let go of their tools, unless something still runs in the background. */
+/** Older ones let go of their tools, unless something still runs in the background. */
 const MAX_CONNECTED = 40;
 const RUNS_ELSEWHERE = '会话正在另一个窗口中运行。';
 const UNFINISHED = '这个任务还没有做完就中断了。发送“继续”可以接着做。';
@@ -290,7 +290,7 @@ export class Sessions {
     live.repeatQuestions(client);
   }
 
-  /** With an `id` of its own a client knows its message again when it loads the session. */
+  /** A client that gives an `id` knows its message again when it loads the session. */
   async prompt(
     client: Client,
     id: string,

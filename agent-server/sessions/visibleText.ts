@@ -39,7 +39,7 @@ function parseFile(paragraph: string): AttachedFile | undefined {
     };
     if ('text' in file || 'path' in file) return file;
   } catch {
-    // Not a section but text that looks like one: it stays visible.
+    // Text that only looks like a section stays visible.
   }
 }
 
@@ -63,7 +63,7 @@ export function readUserText(stored: string): { typed: string; files: AttachedFi
   return { typed: typed.join('\n\n').trim(), files };
 }
 
-/** Without even the name of a video, which may be somebody else's. */
+/** Leaves out even the name of a video, which may be somebody else's. */
 export const withoutVideos = (stored: string): string => stored.replace(VIDEO, '');
 
 /** What the user typed, with the texts of its attachments as `shorten` gives them. */

@@ -47,7 +47,7 @@ async function toSource(skill: Skill): Promise<JsonObject> {
   };
 }
 
-/** Of the kinds of sources the agent keeps skills here; recipes have methods of their own. */
+/** Skills are the only kind of source that is kept here; recipes have methods of their own. */
 export const sourceMethods: MethodTable = {
   async 'sources/list'(params) {
     const { type, projectDir } = z

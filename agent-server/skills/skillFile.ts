@@ -61,7 +61,7 @@ function readFields(text: string): Document {
   return isMap(document.contents) ? document : new Document({});
 }
 
-/** As it was written: a name such as 1.10 is no number. */
+/** Keeps a value as it was written: a name such as 1.10 is no number. */
 function textAt(fields: Document, key: string): string {
   const node = fields.get(key, true);
   if (!isScalar(node)) return '';

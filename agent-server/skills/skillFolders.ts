@@ -22,7 +22,7 @@ const SKIPPED = /^(?:\..*|node_modules|__pycache__)$/;
 /** A skill that lies in a folder of its own. */
 export interface InstalledSkill extends SkillText {
   folder: string;
-  /** Its `SKILL.md`. */
+  /** The path of `SKILL.md`. */
   file: string;
   /** A global one holds in all projects. */
   origin: 'project' | 'global';

@@ -15,17 +15,16 @@ import { SubagentSession } from './subagentSession.ts';
 export interface SubagentTask {
   name: string;
   instructions: string;
-  /** They come with the instructions. */
   pictures?: readonly Extract<MessagePart, { type: 'image' }>[];
   /** An earlier sub-agent of the same session, which goes on with all that it knows. */
   sessionId?: string | undefined;
-  /** With its values filled in. It may choose a model, and among the parent's extensions. */
+  /** Its values are filled in. It may choose a model, and among the parent's extensions. */
   recipe?: Recipe;
 }
 
 export interface SubagentEnd {
   failed: boolean;
-  /** Its result, or why there is none. */
+  /** The result, or why there is none. */
   text: string;
 }
 
@@ -103,7 +102,7 @@ async function work(
     : { failed: true, text: '未返回结果' };
 }
 
-/** In the words by which windows and models know how a sub-agent ended. */
+/** Windows and models know by these words how a sub-agent ended. */
 export function describeEnd(id: string, { failed, text }: SubagentEnd): string {
   return `Subagent ${id} ${failed ? 'failed:' : 'completed'} ${text}`;
 }

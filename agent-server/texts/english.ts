@@ -90,7 +90,7 @@ export const english: Readonly<Record<string, string>> = {
   // Notices in a chat
   '模型没有给出回答。可以再发一次，或切换模型。':
     'The model gave no answer. Send the message again, or switch models.',
-  // Of older chats.
+  // Only older chats have this one.
   '模型没有给出回答。': 'The model gave no answer.',
   '模型没有再说什么。如果还没有做完，可以发送“继续”。':
     'The model said no more. If the work is not done yet, send “continue”.',

@@ -4,7 +4,7 @@ import { english } from './english.ts';
 
 let isChinese = true;
 
-/** As the window tells it; one that tells nothing changes nothing. */
+/** A window that tells no language changes nothing. */
 export function speakLanguage(language: unknown): void {
   if (typeof language === 'string' && language) isChinese = /^zh\b/i.test(language);
 }

@@ -54,7 +54,7 @@ export interface Answer {
 interface Output {
   send(update: Update): void;
   save(message: Message): void;
-  /** For a line that stays in the conversation. */
+  /** Shows a line that stays in the conversation. */
   tell?(text: string, isToldOnce?: boolean): void;
   /** Tells how to store at once what has come so far. */
   writing(save: () => void): void;
@@ -284,7 +284,7 @@ export async function requestAnswer(
   }
 }
 
-/** At least as long as the provider asks, and longer each time. */
+/** Waits at least as long as the provider asks, and longer each time. */
 function pauseForBusy({ details }: ModelError, attempt: number): number {
   return Math.max(details.waitMs ?? 0, Math.min(1_000 * 2 ** attempt, LONGEST_GUESS_MS));
 }

@@ -59,9 +59,9 @@ interface Look {
 }
 
 /**
- * Until a call may ask and run; tells whether its look has succeeded. However long each takes, the
- * questions come in the order of the calls, and no call disturbs what a later one of its extension
- * looks at.
+ * Waits until a call may ask and run; tells whether its look has succeeded. However long each
+ * takes, the questions come in the order of the calls, and no call disturbs what a later one of its
+ * extension looks at.
  */
 export async function untilItsTurn(looks: readonly Look[], index: number): Promise<boolean> {
   const extensions = looks.slice(0, index + 1).map(({ call }) => call.extension);

@@ -11,7 +11,7 @@ const SHARE_OF_REFUSED = 0.75;
 /** Every request is paid for, and each of those who ask again judges a refusal anew. */
 export const MOST_TRIES = 10;
 
-/** In tokens. Shorter ones are refused for another reason. */
+/** Counted in tokens. Shorter requests are refused for another reason. */
 const LONG = 6_000;
 const SHORT = 500;
 const TOO_SMALL = '模型的上下文太小，放不下助手的说明和这条消息';

@@ -2,7 +2,7 @@ import type { ModelPart, ModelRequest } from '../contracts.ts';
 import type { Replacer } from '../diagnostics/secretHider.ts';
 import { oncePerObject } from '../oncePerObject.ts';
 
-/** Of all sessions together: the requests of a long conversation are large. */
+/** All sessions share this: the requests of a long conversation are large. */
 const MOST_KEPT = 20;
 const LONGEST_LINE = 1_000_000;
 

@@ -212,8 +212,8 @@ export function cutMiddle(text: string, tokens: number): string {
 }
 
 /**
- * Without requests that got no answer, and with the start and the end of long results. The largest
- * parts go first, so that a summary outlasts a paste that was too long.
+ * Leaves out requests that got no answer, and the middle of long results. The largest parts go
+ * first, so that a summary outlasts a paste that was too long.
  */
 function shortenLatest(message: ModelMessage, tokens: number): ModelMessage {
   const parts = [...message.parts];

@@ -46,7 +46,7 @@ export async function withOfferedVideos(
   const read = readInTurn.get(run) ?? new Map<string, Promise<ModelPart | undefined>>();
   readInTurn.set(run, read);
   const videos: ModelPart[] = [];
-  // One after the other: the window reads only a few at once.
+  // The videos go one after the other: the window reads only a few at once.
   for (const id of offered) {
     const reading = read.get(id) ?? readVideo(id, model, run);
     read.set(id, reading);

@@ -12,7 +12,7 @@ import { fromSummaryOn } from './modelMessages.ts';
 
 type Picture = Extract<MessagePart, { type: 'image' }>;
 
-/** Beside a summary; one message of a window has fewer. */
+/** Only a summary stands for more pictures; one message of a window has fewer. */
 const MOST_NAMED = 20;
 /** A network drive that is out of reach may take half a minute to say so. */
 const LOOK_LIMIT_MS = 1_000;
@@ -20,15 +20,15 @@ const LOOK_LIMIT_MS = 1_000;
 const isPicture = (part: MessagePart): part is Picture =>
   part.type === 'image' && encodedPictureType(part.data) !== undefined;
 
-/** By its content: the name never comes to mean another picture, also when a message is edited. */
+/** Made from the content: an edited message never gives the name to another picture. */
 const nameOf = oncePerObject(
   ({ data }: Picture) =>
     `${hash('sha256', data).slice(0, 12)}.${encodedPictureType(data)?.replace('image/', '')}`,
 );
 
 /**
- * Nothing when the file is gone: mail programs and messengers soon remove what they hand over. While
- * a chat is worked on this stays as it was, also when the agent itself moves the file.
+ * Answers nothing when the file is gone: mail programs and messengers soon remove what they hand
+ * over. While a chat is worked on this stays as it was, also when the agent itself moves the file.
  */
 const ownFileOf = oncePerObject(async ({ _meta }: Picture) => {
   if (!_meta) return undefined;
@@ -43,7 +43,7 @@ async function fileOf(picture: Picture, folder: string): Promise<string> {
   if (own !== undefined) return own;
   const file = join(folder, nameOf(picture));
   try {
-    // One that is there stays, whatever it holds by now: the agent may be working on it.
+    // A file that is there stays, whatever it holds by now: the agent may be working on it.
     if (!existsSync(file)) {
       await mkdir(folder, { recursive: true, mode: 0o700 });
       await replaceFile(file, 0o600, Buffer.from(picture.data, 'base64'));
@@ -59,7 +59,7 @@ const shownIn = ({ role, parts }: Message) => (role === 'user' ? parts.filter(is
 async function withFiles(message: Message, pictures: Picture[], folder: string): Promise<Message> {
   if (pictures.length === 0) return message;
   const files = await Promise.all(pictures.map((picture) => fileOf(picture, folder)));
-  // As JSON, in which no name of a file can pass for words.
+  // No name of a file can pass for words in JSON.
   const line = `[The user's pictures as files, for tools: ${JSON.stringify([...new Set(files)])}]`;
   // A part of its own would pass for a message without an answer, or for the question itself.
   const question = message.parts.find((part) => part.type === 'text');

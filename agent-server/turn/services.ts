@@ -10,6 +10,6 @@ export interface TurnServices {
   providers: ProviderDirectory;
   /** Without them no message starts a recipe. */
   recipeCommands?: RecipeCommands;
-  /** For a scheduled task at its time: fails, and the turn ends, unless its payer is signed in. */
+  /** Fails when a task runs at its time and its payer is not signed in; the turn ends. */
   requireTaskPayer?: () => Promise<void>;
 }

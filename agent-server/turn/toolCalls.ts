@@ -39,7 +39,7 @@ export interface ToolTurn extends TurnServices {
   caller: 'model' | 'app';
 }
 
-/** For the tools that work with the turn itself: they start sub-agents or look into the chat. */
+/** Tools get this that work with the turn itself: they start sub-agents or look into the chat. */
 export interface ModelCallContext extends ToolCallContext {
   turn?: ToolTurn;
 }

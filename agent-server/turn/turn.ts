@@ -215,7 +215,7 @@ function showAnswer(store: SessionStore, session: LiveSession, text: string): vo
   addMessage(store, session, answer);
 }
 
-/** For a message that comes whole: windows see what is stored. */
+/** Shows a whole message as it is stored. */
 function addMessage(store: SessionStore, session: LiveSession, message: Message): void {
   store.saveMessage(session.id, message);
   for (const update of replayUpdates(message)) session.send(update);

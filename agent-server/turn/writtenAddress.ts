@@ -4,7 +4,7 @@ import { readUserText, withoutVideos } from '../sessions/visibleText.ts';
 
 /** What can follow an address: a blank, a bracket, the end of a sentence, or Chinese without a blank. */
 const AFTER_ADDRESS = /^\/?(?:[.,;:!?]*(?:\s|$)|[)\]}>"'`*|]|[^\0-\u007F])/;
-/** Only the beginning of a Chinese word. */
+/** An address that ends here ends within a Chinese word. */
 const CUT_WORD = /[^\0-\u007F]\p{L}/u;
 
 /** Browsers show "北京" where the address has "%E5%8C%97%E4%BA%AC". */

@@ -197,7 +197,7 @@ export class Downloads {
   }
 }
 
-/** Nothing for a folder that somebody else has put there. */
+/** A folder that somebody else has put there has no id. */
 function idOf(folder: string): string | undefined {
   try {
     const id = decodeURIComponent(folder);

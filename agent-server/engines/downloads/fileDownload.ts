@@ -8,7 +8,7 @@ import { isMissing } from '../../config/changeFile.ts';
 /** A file of the model hub, with what the hub says of its content. */
 export interface RemoteFile {
   url: string;
-  /** Its name on this computer. */
+  /** The file's name on this computer. */
   name: string;
   sizeBytes: number;
   digest: { kind: 'sha256' | 'git'; hex: string };

@@ -12,7 +12,6 @@ export interface SpeechModel {
 
 interface Speech {
   model: SpeechModel;
-  /** One channel at 16,000 Hz. */
   samples: Float32Array;
 }
 
@@ -25,7 +24,7 @@ let last: Promise<unknown> = Promise.resolve();
 
 function load({ folder, encoder, decoder, tokens }: SpeechModel): Promise<OfflineRecognizer> {
   if (loaded?.name !== encoder) {
-    // So the engine sees no path, which it may misread where users have Chinese names.
+    // The engine may misread a path with Chinese names, so it gets only names of files.
     process.chdir(folder);
     const numThreads = Math.min(MAX_THREADS, availableParallelism());
     const modelConfig = { whisper: { encoder, decoder, language: '' }, tokens, numThreads };

@@ -143,7 +143,7 @@ const drawing = `
     let start = 0;
     values.forEach((value, at) => {
       const end = start + value / sum;
-      // In two halves: one arc cannot be a whole circle.
+      // One arc cannot be a whole circle, so there are two halves.
       const rim = point(start).join(' ') + arc((start + end) / 2) + arc(end) + 'Z';
       const d = value === sum ? 'M' + rim : 'M' + cx + ' ' + cy + 'L' + rim;
       if (value) add(add(svg, 'path', { d, fill: colour(at), class: 'slice' }), 'title', {}, describe(chart, at));

@@ -19,7 +19,7 @@ const MOST_BROWSERS = 4;
 /** What these do does not depend on the page that is open. */
 const ELSEWHERE = /__browser_(?:navigate|tabs|resize|emulate_media|close)$/;
 
-/** Behind these another page is open. */
+/** After these calls another page is open. */
 const LEADING = /^browser_(?:navigate(?:_back)?|tabs|close)$/;
 
 function argumentsOf(record: ExtensionRecord): string[] {
@@ -89,7 +89,7 @@ export function openBrowser(
       }
       const isReading = tools.some((tool) => tool.name === name && tool.readOnly);
       if (isReading || ELSEWHERE.test(name)) return inspection;
-      // One that has not started tells that nothing is checked.
+      // A browser that has not started tells that nothing is checked.
       const browser = browsers.get(sessionId) ?? create();
       return { ...inspection, describe: async () => (await browser).describe(input) };
     },

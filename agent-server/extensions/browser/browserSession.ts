@@ -51,9 +51,9 @@ const WITHOUT_PROFILE = '另一个任务正在使用浏览器，所以这里另�
 
 /** A page that answers nothing meanwhile may lead to any site, so nothing goes on without its name. */
 const SITE_LIMIT_MS = 60_000;
-/** So long a question waits to hear what the call acts on. */
+/** How long a question waits to hear what the call acts on. */
 const LOOK_LIMIT_MS = 2_000;
-/** Behind the question it may take longer: the call itself would wait for a busy page as well. */
+/** Once the user was asked, a busy page gets longer: the call would wait for it too. */
 const SECOND_LOOK_LIMIT_MS = 10_000;
 
 /** Prices and the like change at least this often. */
@@ -96,7 +96,7 @@ export class BrowserSession {
   #seenByModel: Look = {};
   /** The snapshot for a question. Of a large page it goes on when nobody waits for it any more. */
   #snapshot: Promise<string> | undefined;
-  /** By the arguments of a call, the site on which the user has allowed it. */
+  /** The site on which the user has allowed a call, found by the arguments of that call. */
   readonly #allowedOn = new WeakMap<JsonObject, string>();
 
   constructor(playwright: Playwright, record: ExtensionRecord, config: ConfigStore) {
@@ -119,7 +119,7 @@ export class BrowserSession {
     const plain = withoutTie(textOf(told));
     const outcome = told.failed && plain !== textOf(told) ? failure(plain) : told;
     if (hasProfile && isProfileInUse(outcome)) {
-      // By a chat of another window.
+      // A chat of another window uses the profile.
       if (this.#started === starting) await this.close();
       await this.#start(context, false);
       return withNotes(await this.call(name, input, context), WITHOUT_PROFILE);

@@ -143,8 +143,8 @@ export const isSameButNumbers = (one: string, other: string) =>
   withoutCounts(one) === withoutCounts(other);
 
 /**
- * Behind a selector this leads to nothing while the tab shows another site (`keepToSite.ts`). One of
- * the four always counts, whichever quotation mark the selector leaves open.
+ * Ends a selector, so that it finds nothing while the tab shows another site (`keepToSite.ts`). One
+ * of the four always counts, whichever quotation mark the selector leaves open.
  */
 function tieTo(site: string): string {
   const part = `allowed-site=${encodeURIComponent(site).replaceAll("'", '%27')}`;

@@ -21,7 +21,7 @@ const tools: Record<string, string> = {
   browser_wait_for: 'Wait for a text to come or go, or for some seconds',
 };
 
-/** By name, for all tools that have such an argument. Without a text the name says enough. */
+/** What these arguments mean in every tool. Without a text the name says enough. */
 const fields: Record<string, string> = {
   accept: '',
   action: '',

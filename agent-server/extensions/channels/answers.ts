@@ -4,13 +4,12 @@ import { decodeText } from '../developer/textEncoding.ts';
 import { shorten } from '../longAnswers.ts';
 
 const LONGEST_FILE = 20_000;
-/** No encoding takes more bytes for a character. */
-const MOST_BYTES = 4;
+const MOST_BYTES_PER_CHARACTER = 4;
 
 /** A file as text where it is one; of any other only its size. */
 function describeFile(base64: string) {
   const file = Buffer.from(base64, 'base64');
-  const start = file.subarray(0, LONGEST_FILE * MOST_BYTES);
+  const start = file.subarray(0, LONGEST_FILE * MOST_BYTES_PER_CHARACTER);
   const text = decodeText(start, { isStart: start.length < file.length })?.text;
   if (text !== undefined) return { bytes: file.length, text: shorten(text, LONGEST_FILE) };
   return { bytes: file.length, note: '这不是文本文件，无法在对话中显示内容。' };

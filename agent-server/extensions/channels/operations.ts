@@ -46,7 +46,7 @@ const kinds = [
   ['{}', 'object'],
 ] as const;
 
-/** In words for the model: `?start#` becomes `start: whole number from 0, optional`. */
+/** Tells the model `?start#` as `start: whole number from 0, optional`. */
 function describeField(field: string): [string, string] {
   const name = field.replace(/^\?/, '').replace(/(?:#|\[\]|\{\})$/, '');
   const kind = kinds.find(([mark]) => field.endsWith(mark))?.[1] ?? 'text';

@@ -28,7 +28,7 @@ function start() {
     env: {
       ...commandEnvironment(),
       ORVANE_DESKTOP_PROGRAM: DESKTOP_PROGRAM,
-      // Its windows are out of bounds.
+      // The agent must not touch this application's own windows.
       ORVANE_DESKTOP_APPLICATION: String(process.ppid),
     },
     windowsHide: true,
@@ -77,7 +77,7 @@ export function askDesktop(request: JsonObject, signal: AbortSignal): Promise<Js
   });
 }
 
-/** Once no other chat waits for an answer. The next request starts it again. */
+/** Waits until no other chat expects an answer. The next request starts the program again. */
 export function endDesktop(): void {
   void oneAtATime('desktop', async () => {
     running?.child.kill();

@@ -32,7 +32,7 @@ using System.Web.Script.Serialization;
 
 public static class OrvaneDesktop
 {
-    // For windows to come up, and for programs to act on what they got.
+    // Windows take this long to come up, and programs to act on what they got.
     const int SettleMs = 200;
     const int FrontLimitMs = 1000;
     const int LongestSide = 1600;
@@ -329,7 +329,7 @@ public static class OrvaneDesktop
 
     static void AddKey(List<InputEvent> events, int at, ushort key)
     {
-        // Those beside the number pad, which has the same ones.
+        // The keys beside the number pad are marked, since the pad has the same ones.
         var extended = (key >= 33 && key <= 46) || (key >= 91 && key <= 93) ? 1u : 0u;
         var scan = (ushort)MapVirtualKey(key, 0);
         events.Insert(at, KeyInput(key, scan, extended));
@@ -363,7 +363,7 @@ public static class OrvaneDesktop
     {
         KeyboardWindow();
         var events = new List<InputEvent>();
-        // Each is pressed and let go within the one before it.
+        // Each key is pressed and let go within the one before it.
         foreach (int key in keys) AddKey(events, events.Count / 2, (ushort)key);
         Send(events);
     }

@@ -41,7 +41,7 @@ function codeOf(name: string): number {
   return code;
 }
 
-/** Of a combination such as "Ctrl+Shift+S", in the order in which its keys go down. */
+/** Reads a combination such as "Ctrl+Shift+S", in the order in which its keys go down. */
 export function keyCodes(combination: string): number[] {
   // The last plus may be the key itself.
   return combination.split(/\+(?=.)/).map(codeOf);

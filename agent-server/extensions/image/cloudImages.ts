@@ -7,7 +7,7 @@ const LIST_LIMIT_BYTES = 2_097_152;
 const IMAGE_LIMIT_MS = 660_000;
 const IMAGE_LIMIT_BYTES = 16_842_752;
 
-/** For whatever fails before the order. */
+/** The user reads this when something fails before the order. */
 export const UNSENT_IMAGE = '暂时无法核对图片模型或扣费账户，未提交生成。';
 const NOT_ALLOWED = '登录状态或图片模型权限已变化，请检查当前账号。';
 /** Answers by which the service says that it has made nothing. */

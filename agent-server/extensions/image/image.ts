@@ -48,7 +48,7 @@ async function save(png: Buffer, folder: string): Promise<string> {
   }
 }
 
-/** Not for the model: megabytes would go out again with every later message. */
+/** The model does not get it: megabytes would go out again with every later message. */
 function shownToUser(png: Buffer): ToolContent {
   const picture = { type: 'image', mimeType: 'image/png', data: png.toString('base64') };
   return { type: 'content', content: { ...picture, annotations: { audience: ['user'] } } };
@@ -75,7 +75,7 @@ async function generateImage(service: ImageService, picture: Omit<ImageOrder, 'm
 
 export function openImage(record: ExtensionRecord, config: ConfigStore): ToolSource {
   const readPayer = () => config.read(CLOUD_KEY_OWNER).catch(() => undefined);
-  /** For whom the turn began: nobody else pays for its pictures. */
+  /** The account for which the turn began: nobody else pays for its pictures. */
   let payer = readPayer();
 
   async function readKey(): Promise<string> {

@@ -11,7 +11,7 @@ export interface PatientRequest {
 }
 
 /**
- * For services that may think for long before they answer: `fetch` gives up after five minutes,
+ * Waits for services that think for long before they answer: `fetch` gives up after five minutes,
  * whatever its signal says. It follows no redirect.
  */
 export async function patientFetch(

@@ -5,9 +5,9 @@ import { contentsOf, isMeantFor } from '../../sessions/messages.ts';
 import { contentPart, structuredPart } from '../../turn/toolContent.ts';
 import { OutputFile } from '../developer/outputFile.ts';
 
-/** As long as what the agent may read of a file at once. */
+/** The agent may also read this much of a file at once. */
 const LONGEST_RESULT = 60_000;
-/** So much of a longer one stands beside the file that has all of it: each later request pays for it. */
+/** A longer result lies in a file, beside this much of it: each later request pays for it. */
 const START_LENGTH = 12_000;
 const END_LENGTH = 4_000;
 /** Only with one of these can the model look into that file. */

@@ -55,7 +55,7 @@ export async function openMcpExtension(
 
 class McpExtension {
   readonly #server: McpServer;
-  /** In the order they began. */
+  /** The running calls, in the order they began. */
   readonly #calls = new Set<RunningCall>();
   readonly #requests = new Set<Promise<unknown>>();
   #tools: ToolDefinition[] = [];
@@ -101,7 +101,7 @@ class McpExtension {
     this.#client = undefined;
     const client = await opened?.catch(() => undefined);
     if (!client) return;
-    // It may take a while to end, and there may be a new one by then.
+    // The client may take a while to end, and there may be a new one by then.
     client.onclose = () => undefined;
     await client.close();
   }
@@ -282,7 +282,7 @@ const errorOutput = (transport: Transport) =>
 
 /** The library keeps the status out of its message. */
 function httpStatus(error: unknown): number | undefined {
-  // With a number as its code it is the server's own failure, maybe that of a service behind it.
+  // An error whose code is a number is the server's own, maybe that of a service behind it.
   if (!(error instanceof Error && 'code' in error && typeof error.code === 'string')) {
     return undefined;
   }

@@ -10,7 +10,7 @@ export interface Program {
   args: readonly string[];
   cwd: string;
   env: Record<string, string>;
-  /** For one that needs longer than others to end once its input has. */
+  /** Some programs need longer than others to end once their input has. */
   endGraceMs?: number;
 }
 
@@ -38,7 +38,7 @@ export class ProgramTransport implements Transport {
     const detached = process.platform !== 'win32';
     const options = { cwd, env, detached, windowsHide: true, stdio: 'pipe' } as const;
     const child = spawn(command, args, options) as ChildProcessWithoutNullStreams;
-    // Until then it may lack its streams, as when too many files are open.
+    // A program that did not start may lack its streams, as when too many files are open.
     await once(child, 'spawn');
     watchGroup(child);
     this.#child = child;

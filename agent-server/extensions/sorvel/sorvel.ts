@@ -92,7 +92,7 @@ class Catalog {
   }
 }
 
-/** Of the connection that was used last, for all chats of this program. */
+/** All chats of this program share the catalogue of the connection that was used last. */
 let catalog: Catalog | undefined;
 
 /**

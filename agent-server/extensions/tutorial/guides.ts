@@ -1,6 +1,6 @@
 import type { Topic } from './tutorial.ts';
 
-/** In Chinese, since they quote the words on the screen. */
+/** They are Chinese, since they quote the words on the screen. */
 export const guides: Readonly<Record<Topic, string>> = {
   'first-task': `# 第一个任务
 
