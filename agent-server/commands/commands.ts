@@ -6,7 +6,7 @@ import { availableSkills, type Skill } from '../skills/skills.ts';
 
 interface Command {
   description: string;
-  /** What may follow it. After any other command, more words make a message for the model. */
+  /** What may follow the command. After any other, more words make a message for the model. */
   hint?: string;
 }
 
@@ -34,7 +34,7 @@ export const reservedCommands = new Set([...Object.keys(commands), 'summarize', 
 
 export interface GivenCommand {
   name: CommandName;
-  /** What follows it. */
+  /** What follows the command. */
   more: string;
 }
 

@@ -21,7 +21,7 @@ export class KeychainError extends Error {
 
 /** The system's keychain. An entry is written once and never changed. Fails with `KeychainError`. */
 export interface Keychain {
-  /** Whether this system has one, locked or not. */
+  /** Whether this system has a keychain, locked or not. */
   isPresent(): Promise<boolean>;
   write(entry: string, value: string): Promise<void>;
   /** Undefined when the entry is gone. */

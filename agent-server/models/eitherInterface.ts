@@ -3,7 +3,7 @@ import { openAiEngine, type OpenAiEndpoint } from './openai.ts';
 import { OtherInterfaceError, type OpenAiHabits } from './openAiRequest.ts';
 import { responsesEngine, type ResponsesEndpoint } from './responses.ts';
 
-/** What then remains for a model that takes tools only there: it uses them without thinking. */
+/** A model that takes tools only over the newer form uses them here without thinking. */
 const WITHOUT_IT: OpenAiHabits = { responses: 'missing', effortWithTools: 'none' };
 
 /**

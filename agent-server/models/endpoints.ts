@@ -55,7 +55,7 @@ function tellingRefusals(engine: ModelEngine): ModelEngine {
         }
         hasSaid ||= event.type === 'text';
         if (event.type === 'end' && event.reason === 'refusal' && !hasSaid) throw refusedContent();
-        // What marks the answer may stand before it.
+        // A `response` event may go ahead of those that are held back.
         if (event.type !== 'response') yield* unseen.splice(0);
         yield event;
       }

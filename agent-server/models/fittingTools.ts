@@ -24,7 +24,7 @@ type Habits = z.infer<typeof habits>;
 
 const extensionOf = ({ name }: ToolDefinition) => splitToolName(name).extension;
 
-/** The first of them: our own, then those of the extensions that were added to the chat last. */
+/** Takes our own tools first, then those of the extensions that were added to the chat last. */
 export function chooseTools(tools: readonly ToolDefinition[], most: number): ToolDefinition[] {
   if (tools.length <= most) return [...tools];
   const isOwn = (tool: ToolDefinition) => ownExtensionNames.has(extensionOf(tool));

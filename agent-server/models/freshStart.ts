@@ -12,7 +12,7 @@ const isMarked =
  */
 export const FRESH_START: Thinking = { type: 'thinking', text: '', extras: { freshStart: true } };
 
-/** The message from which on they are valid; `isNow`: only what comes next will be. */
+/** Thinking and signatures count from this message on; `isNow`: only in what comes next. */
 export const findFreshStart = (messages: readonly ModelMessage[], isNow = false): number =>
   isNow ? messages.length : messages.findLastIndex(isMarked('freshStart'));
 

@@ -105,7 +105,7 @@ class Answer {
   *readWhole(record: JsonObject): Generator<ModelEvent> {
     yield* this.read(record);
     const isAnswer = Array.isArray(record['choices']) && isObject(record['choices'][0]);
-    // What is none may say why.
+    // A record that is no answer may say why.
     const failure = describeFailure(record, 400, this.#endpoint);
     if (!isAnswer && failure.message) throw toModelError(failure);
     this.complete ||= isAnswer;

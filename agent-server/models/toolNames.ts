@@ -24,7 +24,7 @@ export function providerCallId(id: string): string {
   return mark.replace(/[^a-z\d]/gi, '').slice(0, 9);
 }
 
-/** The way back, for the tools of a request. */
+/** Finds the own name of a tool that a provider calls by another one. */
 export function toolNameReader(tools: readonly ToolDefinition[]): (name: string) => string {
   const names = new Map(tools.map(({ name }) => [providerToolName(name), name]));
   return (name) => names.get(name) ?? name;

@@ -16,7 +16,7 @@ export function findNotes(jpeg: Uint8Array, kind: string): Buffer[] {
   return found;
 }
 
-/** What its red, green and blue are; a profile of inks or greys fits only the picture as it was. */
+/** Tells what the colours are; a profile of inks or greys fits only the old picture. */
 export function findColourProfile(jpeg: Uint8Array): Buffer[] {
   const parts = findNotes(jpeg, COLOUR_PROFILE);
   return parts[0]?.toString('latin1', 34, 38) === 'RGB ' ? parts : [];

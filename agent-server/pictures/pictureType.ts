@@ -18,7 +18,7 @@ const kindOf = (bytes: Buffer) => {
   return pictures.find(([, start]) => start.test(first));
 };
 
-/** The same for encoded bytes, of which only the first are looked at. */
+/** Reads only the first of the encoded bytes. */
 export const encodedPictureType = (base64: string): string | undefined =>
   kindOf(Buffer.from(base64.slice(0, 16), 'base64'))?.[0];
 

@@ -204,7 +204,7 @@ export function fillCommand(
     const place = placeIn(before, shell);
     // Another line of the value would be a command.
     if (place === 'comment') return mark;
-    // Two of them are one that stands for itself.
+    // A doubled escape sign stands for itself.
     const start = place !== "'" && endsInEscape(before, shell.escape) ? shell.escape : '';
     const text = `'${shell.inside["'"](value)}'`;
     if (shell.unclear.test(command)) {

@@ -60,7 +60,7 @@ export function sessionMethods(sessions: Sessions, store: SessionStore): ClientM
       store.update(id, { projectId: projectId ?? undefined });
     },
 
-    /** Null brings the general one back. */
+    /** Null brings the general prompt back. */
     async 'session/system-prompt/set'(params) {
       const record = ofSession.extend({ systemPrompt: z.string().trim().nullable() });
       const { sessionId: id, systemPrompt } = record.parse(params);

@@ -113,7 +113,7 @@ function withChosenTools(record: ExtensionRecord, chosen: ExtensionRecord): Exte
   );
   if (!wanted || isDeepStrictEqual(known, wanted)) return record;
   const tools = known ? wanted.filter((tool) => known.includes(tool)) : wanted;
-  // An empty list would be all of them.
+  // An empty list would allow all tools.
   return { ...record, available_tools: tools.length > 0 ? tools : [''] };
 }
 

@@ -24,7 +24,7 @@ export interface InstalledSkill extends SkillText {
   folder: string;
   /** The path of `SKILL.md`. */
   file: string;
-  /** A global one holds in all projects. */
+  /** A global skill holds in all projects. */
   origin: 'project' | 'global';
 }
 

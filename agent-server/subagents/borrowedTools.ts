@@ -22,7 +22,7 @@ const finalOutput = ownToolSource(extension, [
   }),
 ]);
 
-/** A sub-agent starts none of its own. */
+/** A sub-agent starts no further ones. */
 const STARTER = 'summon__delegate';
 
 /**

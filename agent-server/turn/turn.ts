@@ -59,7 +59,7 @@ const FILTERED = '模型服务的内容审核中断了这个回答，它没有�
 /** A model that writes too much each time would go on for as long as it may. */
 const MOST_CUT_ANSWERS = 3;
 const CUT_AGAIN = `模型连续 ${MOST_CUT_ANSWERS} 次达到输出上限，没有写完要做的操作，先停在这里。可以请它分成几部分来写。`;
-/** Likewise one that writes no call that can run. Some manage it after a few times. */
+/** Some models write calls that cannot run, and manage it after a few times. */
 const MOST_VAIN_ANSWERS = 10;
 const VAIN_AGAIN = `模型连续 ${MOST_VAIN_ANSWERS} 次没有写对要做的操作，先停在这里。可以发送“继续”，或切换模型。`;
 const COMPACTED = '较早的对话已整理成摘要，模型从摘要继续，原文仍可查看。';
@@ -441,6 +441,6 @@ function giveTitle(store: SessionStore, session: LiveSession, prompt: Message): 
     store.update(session.id, { name: title });
     session.send(titleUpdate(title));
   } catch {
-    // The next turn gives it.
+    // The next turn gives the title.
   }
 }

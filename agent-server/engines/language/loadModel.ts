@@ -14,7 +14,7 @@ import { ModelError } from '../../contracts.ts';
 
 /** More would take more memory than most computers have. */
 const USUAL_CONTEXT = 32_768;
-/** The engine writes this one in its own way; everybody else calls it so. */
+/** The engine has its own name for this template; everybody else calls it so. */
 const CHAT_ML = 'chatml';
 
 /**

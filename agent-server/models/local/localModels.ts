@@ -145,7 +145,7 @@ export class LocalModels {
           const params = { path, settings, request };
           const outcome = await process.run('answer', params, signal, emit).catch(explainCrash);
           if (!outcome.failure) return;
-          // What it holds is of no use, and the model would be listed as one in memory.
+          // What the process holds is of no use, and the model would be listed as one in memory.
           if (!outcome.isLoaded && !process.isBusy) await process.end();
           const { message, kind, details } = outcome.failure;
           throw new ModelError(message, kind, details);
