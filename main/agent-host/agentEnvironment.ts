@@ -67,7 +67,7 @@ export function resolveAgentBinary(isPackaged: boolean, resourcesPath?: string):
   );
 }
 
-/** Below those that systems hand out by themselves, to any listener or connection at any moment. */
+/** These lie below the ports that systems hand out by themselves, to any listener or connection. */
 const OWN_PORTS = [20_000, 32_768] as const;
 const PORT_TRIES = 20;
 

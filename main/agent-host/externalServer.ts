@@ -147,7 +147,7 @@ interface CheckStep {
 export interface ExternalBackendCheck {
   ok: boolean;
   steps: CheckStep[];
-  /** Of the first step that failed. */
+  /** Why the first step that failed did so. */
   failure: string | null;
   /** Holds the secret; null as soon as a step failed. */
   acpUrl: string | null;

@@ -200,7 +200,7 @@ export class BackendLeaseManager {
     return this.uniqueLeases().length;
   }
 
-  /** For quitting: a lease that is just being restarted gets no new server either. */
+  /** Called on quitting: a lease that is just being restarted gets no new server either. */
   async cleanupAll(): Promise<void> {
     this.#quitting.abort();
     const leases = this.uniqueLeases();

@@ -48,7 +48,7 @@ function bridgeAddress(kind: BridgeKind): BridgeAddress {
     const name = `orvane-${kind}-${randomBytes(24).toString('hex')}`;
     return { address: `\\\\.\\pipe\\${name}`, cleanUp: () => {} };
   }
-  // Not the system's own folder for temporary files: on macOS its path is too long for a socket.
+  // The system's own folder for temporary files has a path too long for a socket on macOS.
   const folder = mkdtempSync(`/tmp/orvane-${kind}-`);
   const address = `${folder}/bridge.sock`;
   const cleanUp = () => ignoreFailure(() => rmSync(folder, { recursive: true }));

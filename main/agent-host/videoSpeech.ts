@@ -11,7 +11,7 @@ const MAX_SOUND_BYTES = 19_264_000;
 const MAX_JOBS = 2;
 const JOB_LIMIT_MS = 180_000;
 const MAX_TEXT_LENGTH = 100_000;
-/** No character takes more in UTF-8 for each unit of a text's length. */
+/** No character takes more bytes in UTF-8 for each unit of a text's length. */
 const BYTES_PER_UNIT = 3;
 
 const UNAVAILABLE = '本地语音识别不可用';

@@ -84,7 +84,7 @@ export async function launchApp(
         width,
         height,
         resizable: app.resizable ?? true,
-        // Else a timer goes on only once a minute while the window is hidden.
+        // A timer would go on only once a minute while the window is hidden.
         webPreferences: { backgroundThrottling: false },
       },
     );

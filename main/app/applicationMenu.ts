@@ -82,7 +82,7 @@ function findItems(
   };
 }
 
-/** In the folder of the chat that the user looks at. */
+/** The new window begins in the folder of the chat that the user looks at. */
 function openWindowBeside(): void {
   const window = findTarget();
   void openFirstWindow(window && workingDirectories.pathOfWindow(window.id));

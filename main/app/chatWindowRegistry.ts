@@ -22,7 +22,7 @@ export function unregisterChatWindow(windowId: number): void {
   chatWindowRegistry.delete(windowId);
 }
 
-/** In the order in which they were opened. */
+/** The windows in the order in which they were opened. */
 export function chatWindows(): BrowserWindow[] {
   return [...chatWindowRegistry.values()].filter((window) => !window.isDestroyed());
 }
@@ -38,7 +38,7 @@ export function visibleChatWindow(): BrowserWindow | undefined {
   return chatWindows().find((window) => window.isVisible() && !window.isMinimized());
 }
 
-/** Those that the user knows: some others work unseen. */
+/** Some windows work unseen: the user does not know them. */
 export function userWindows(): BrowserWindow[] {
   return BrowserWindow.getAllWindows().filter(
     (window) => isChatWindow(window) || window.isVisible(),

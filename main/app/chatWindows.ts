@@ -280,7 +280,7 @@ async function showPage(
   });
 }
 
-/** In the folder given, else in the one that was chosen last. */
+/** Without `dir` the window begins in the folder that was chosen last. */
 export async function openFirstWindow(dir?: string): Promise<BrowserWindow | undefined> {
   return await openChatWindow({ dir: dir ?? (await lastChosenDirectory()) });
 }

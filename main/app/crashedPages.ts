@@ -29,7 +29,7 @@ export function reloadAfterCrash(window: BrowserWindow): void {
     const now = performance.now();
     crashes = [...crashes.filter((time) => now - time < RELOAD_PERIOD_MS), now];
     if (crashes.length > RELOAD_LIMIT) return void askWhatNext(window);
-    // Not within the event: the platform is still taking the old page apart.
+    // During the event the platform is still taking the old page apart.
     setImmediate(() => window.isDestroyed() || window.reload());
   });
 }

@@ -9,7 +9,7 @@ import { closeLauncherWindow, openLauncherWindow } from './launcherWindow.ts';
 
 /** Brings all windows to the front; the last one takes what is typed. */
 export function showAllWindows(): void {
-  // It would go as soon as another window has the focus, in the middle of this.
+  // The launcher would go as soon as another window has the focus, in the middle of this.
   closeLauncherWindow();
   const windows = userWindows();
   for (const window of windows) bringForward(window);

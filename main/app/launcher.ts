@@ -10,7 +10,7 @@ export function launcherExecutable(): string | undefined {
   return isLauncherLayout ? join(launcherDirectory, 'Orvane.exe') : undefined;
 }
 
-/** Not `--squirrel-firstrun`: that is the user's first start after the installation. */
+/** `--squirrel-firstrun` is none of them: it is the user's first start after the installation. */
 const installerEvents = /^--squirrel-(install|updated|uninstall|obsolete)$/;
 
 /** The installer starts the program to tell it of its own steps; nothing is to be done then. */

@@ -12,7 +12,7 @@ const HEIGHT = 80;
 
 let launcher: BrowserWindow | undefined;
 
-/** In the middle, a third of the way down. */
+/** The launcher lies in the middle, a third of the way down. */
 function launcherPlace(): { x: number; y: number } {
   const { x, y, width, height } = screen.getPrimaryDisplay().workArea;
   return {

@@ -42,7 +42,7 @@ async function confirmLink(
     {
       type: 'warning',
       title: texts.title,
-      // As functions, for a `$` in a link has a meaning in a replacement text.
+      // A `$` in a link would have a meaning in a replacement text, but not in a function's answer.
       message: texts.message.replace('{protocol}', () => protocol),
       detail: texts.detail.replace('{href}', () => url),
       buttons: [texts.cancel, texts.open],

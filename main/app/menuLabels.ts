@@ -1,6 +1,6 @@
 import { effectiveLocale } from '../settings/settings.ts';
 
-/** By the labels that the menus carry, those of the platform's own menu included. */
+/** Keyed by the labels that the menus carry, those of the platform's own menu included. */
 const menuLabelsZh = new Map([
   ['File', '文件'],
   ['Edit', '编辑'],

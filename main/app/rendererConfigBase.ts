@@ -7,7 +7,7 @@ type TextKey = {
   [Key in keyof RendererConfig]-?: string extends RendererConfig[Key] ? Key : never;
 }[keyof RendererConfig];
 
-/** Those of the variables that are set, under their own names. */
+/** Takes over the variables that are set, under their own names. */
 export function fromEnvironment(...names: TextKey[]): RendererConfig {
   const config: RendererConfig = {};
   for (const name of names) {

@@ -21,10 +21,10 @@ const LARGEST_PNG_BYTES = 16_777_216;
 /** The system slides a window out of full screen, which takes it a second. */
 const LEAVING_LIMIT_MS = 3_000;
 
-/** One for the whole program. */
+/** The whole program takes one picture at a time. */
 let isCapturing = false;
 
-/** In pixels of an image, for a selection in fractions of it. */
+/** Turns a selection in fractions of an image into its pixels. */
 export function cropRectangle(
   { left, top, right, bottom }: Selection,
   { width, height }: Size,

@@ -1,6 +1,6 @@
 /** The page that lies over the whole screen while the user selects a part of it. */
 
-/** In fractions of the page. */
+/** The edges in fractions of the page. */
 export interface Selection {
   readonly left: number;
   readonly top: number;
@@ -57,7 +57,7 @@ export function selectRegion(): Promise<Selection | null> {
     start = placeOf(event);
     layer.setPointerCapture(event.pointerId);
     hint.hidden = true;
-    // Not quite: the pointer would go through to what lies below.
+    // A ground without any colour would let the pointer through to what lies below.
     layer.style.background = 'rgb(0 0 0 / 0.01)';
   });
   layer.addEventListener('pointermove', (event) => {

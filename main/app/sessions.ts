@@ -30,7 +30,7 @@ function isFileOfPage(url: string): boolean {
   try {
     return normalize(fileURLToPath(url)).startsWith(pageFolder);
   } catch {
-    // It names another computer, or hides a separator.
+    // The address names another computer, or hides a separator.
     return false;
   }
 }
@@ -59,7 +59,7 @@ export function secureSessions(): void {
   windows.webRequest.onBeforeRequest({ urls: ['file://*'] }, ({ url }, answer) => {
     answer({ cancel: !isFileOfPage(url) });
   });
-  // Without one the dialog is titled with the address of the data.
+  // Without a title the dialog shows the address of the data.
   windows.on('will-download', (_event, item) => {
     item.setSaveDialogOptions({ title: translateMenuLabel('Save File') });
   });

@@ -82,7 +82,7 @@ import { isWindowOpening, whileOpening } from './windowOpenings.ts';
 /** The first window comes first. */
 const UPDATER_DELAY_MS = 2_000;
 
-/** Whoever sets it has things running for this program, and starts it again when it ends so. */
+/** Whoever sets this variable starts the program again when it ends with this code. */
 const restartCode = Number(process.env['ORVANE_RESTART_CODE'] ?? 0);
 delete process.env['ORVANE_RESTART_CODE'];
 
@@ -222,7 +222,7 @@ function followSystem(): void {
   if (link !== undefined) void whileOpening(() => openStartupLink(link, startFolder()));
 }
 
-/** These open windows too, and are there when no window is. */
+/** Menus open windows too, and are there when no window is. */
 async function installMenus(): Promise<void> {
   await installApplicationMenu();
   const label = translateMenuLabel('New Window');
@@ -282,7 +282,7 @@ async function runWhenReady(secured: Promise<void>): Promise<void> {
 }
 
 function startUp(): void {
-  // Before any link can open a window.
+  // All this must be in place before any link can open a window.
   const secured = app.whenReady().then(() => {
     secureSessions();
     startSystemProxyRelay();

@@ -5,9 +5,9 @@ import { SingleFlight } from '../lib/singleFlight.ts';
 import { releaseWithWindow } from '../lib/windowResources.ts';
 
 /**
- * As their pages have told, with what the question names. The platform wants to know at once whether
- * a page may go, and the user answers later: so the step is refused, and taken again when the window
- * is no longer in here.
+ * What a question names of the edits, as the pages have told. The platform wants to know at once
+ * whether a page may go, and the user answers later: so the step is refused, and taken again when
+ * the window is no longer in here.
  */
 const unsaved = new Map<BrowserWindow, string>();
 const questions = new SingleFlight<BrowserWindow, boolean>();

@@ -49,7 +49,7 @@ onPageReset((windowId) => weChatLogins.cancel(windowId));
 onPageReset(weChatBinding.cancel);
 onAccountSwitch(weChatBinding.cancelAll);
 
-/** Whose default access mode is asked for: known after the first question or a sign-in. */
+/** Its default access mode is asked for; known after a first question or a sign-in. */
 let accessOwner: string | undefined;
 onAccountSwitch((newOwner) => {
   accessOwner = newOwner;
@@ -73,7 +73,7 @@ async function commitAccountSession(
   return summary;
 }
 
-/** So long the application waits for the service's word on a session before it opens without it. */
+/** How long the application waits for the service's word on a session before it opens. */
 const SESSION_CHECK_LIMIT_MS = 2_000;
 
 function hasSession(): Promise<boolean> {
@@ -169,7 +169,7 @@ async function requestProfile(
     lastToken = token;
     return workbenchRequest(token, username, 'profile', operation, data);
   }, PROFILE_FAILURE);
-  // Only now, or this sign-out would count as a change of account during the request.
+  // An earlier sign-out would count as a change of account during the request.
   if (isObject(answer.result) && answer.result['reauth']) await logoutLocally(lastToken);
   return answer;
 }

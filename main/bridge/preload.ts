@@ -118,7 +118,7 @@ const on: DesktopBridge['on'] = (channel, listener) => {
   return () => {
     known.delete(own);
     unsubscribe();
-    // For the same reason as above.
+    // Here too the page's listener may hold this function.
     heard = undefined;
   };
 };

@@ -18,7 +18,7 @@ export const settingHandlers = {
   openNotificationsSettings,
   setMenuBarIcon: (_caller, show) => {
     showTray(show === true);
-    // Not every desktop has a place for it.
+    // Not every desktop has a place for the icon.
     return hasTray() === (show === true);
   },
   getMenuBarIconState: () => readSwitch('showMenuBarIcon', true),

@@ -20,7 +20,7 @@ export async function readSecureStore(path: string): Promise<unknown> {
     return JSON.parse(decrypt(await readFile(path)));
   } catch (error) {
     if (isMissing(error)) return null;
-    // Without its cause: the parser's text would quote the credentials.
+    // The cause stays here: the parser's text would quote the credentials.
     throw new Error('无法读取本机授权或渠道记录。');
   }
 }

@@ -26,7 +26,7 @@ export class ServiceError extends Error {
  */
 function failUnanswered(cause: unknown): never {
   const { name, cause: reason } = cause instanceof Error ? cause : new Error();
-  // Only the kind: the text of a parser's error quotes the answer.
+  // The text of a parser's error quotes the answer, so only the kind is told.
   const code = isObject(reason) ? reason['code'] : undefined;
   mainLog.warn(`No answer from the service: ${typeof code === 'string' ? code : name}`);
   throw new Error(serviceUnreachableMessage, { cause });

@@ -18,7 +18,7 @@ interface Attempt {
   /** The account is bound already; the scan only brings its avatar and nickname anew. */
   sync: boolean;
   abort: AbortController;
-  /** Never leaves the core: whoever has it can finish the binding. */
+  /** The ticket never leaves the core: whoever has it can finish the binding. */
   ticket?: string;
   expiresAt?: number;
   timer?: NodeJS.Timeout;

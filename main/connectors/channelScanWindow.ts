@@ -18,7 +18,7 @@ const channels = {
 };
 type ScanKind = keyof typeof channels;
 
-/** By the id of the parent and the kind. */
+/** Keyed by the parent's id and the kind. */
 const scanAuthWindows = new Map<string, BrowserWindow>();
 
 // What is confirmed there would connect to the account that began it.
@@ -40,7 +40,7 @@ function isAllowed(address: string, kind: ScanKind): boolean {
 function createScanWindow(parent: BrowserWindow, kind: ScanKind): BrowserWindow {
   const window = new BrowserWindow({
     parent,
-    // There it would be a sheet, which has no button to close it.
+    // On macOS it would be a sheet, which has no button to close it.
     modal: process.platform !== 'darwin',
     show: false,
     width: 680,
@@ -49,7 +49,7 @@ function createScanWindow(parent: BrowserWindow, kind: ScanKind): BrowserWindow 
     minHeight: 510,
     autoHideMenuBar: true,
     title: channels[kind].title,
-    // Not kept, so every scan starts without cookies.
+    // Nothing of it is kept, so every scan starts without cookies.
     webPreferences: foreignPagePreferences(`orvane-channel-scan-${randomUUID()}`),
   });
   confinePage(window.webContents, { isAllowed: (url) => isAllowed(url, kind) });

@@ -8,9 +8,9 @@ const MAX_PATH_LENGTH = 1_500;
 
 /** Why a file does not go out, each with what its service says then. */
 interface Refusals {
-  /** Not an absolute path on a drive of this computer. */
+  /** Said of what is no absolute path on a drive of this computer. */
   path: string;
-  /** No such file, of another kind, or in a folder that is meant to stay hidden. */
+  /** Said of a missing file, one of another kind, and one in a folder that is to stay hidden. */
   type: string;
   /** Empty, too large or no regular file. */
   size: string;
@@ -26,7 +26,7 @@ export interface LocalFileRules {
 
 export const extensionOf = (path: string) => extname(path).toLowerCase();
 
-/** Neither a network share nor a stream behind a file's name; a drive letter unless `anyRoot`. */
+/** False for a network share and a stream behind a file's name; `anyRoot` needs no drive letter. */
 export function isLocalPath(path: unknown, anyRoot = hasServiceDoubles): path is string {
   if (typeof path !== 'string' || path.length > MAX_PATH_LENGTH) return false;
   const rest = /^[a-z]:(?=[/\\])/i.test(path) ? path.slice(2) : anyRoot ? path : '';

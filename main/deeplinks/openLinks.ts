@@ -97,7 +97,7 @@ export async function openStartupLink(link: string, directory: string | undefine
   if (BrowserWindow.getAllWindows().length === 0) await openFirstWindow(directory);
 }
 
-/** For a program that runs already: a link that fails leaves its windows as they are. */
+/** The program runs already: a link that fails leaves its windows as they are. */
 async function followLink(link: string): Promise<void> {
   try {
     await handleDeepLink(link);

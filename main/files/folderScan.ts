@@ -103,7 +103,7 @@ export async function scanFolder(folder: unknown): Promise<FolderScan> {
       (child) => !isSkipped(child.name, depth) && (!child.isFile() || isKnownFile(child.name)),
     );
     const children = firstOf(named, MOST_ENTRIES);
-    // With half of what is left, a large folder hides no others.
+    // No folder takes more than half of what is left, so that a large one hides no others.
     const share = Math.ceil((MOST_ENTRIES - entries.length) / 2);
     if (children.length > share) left.push({ above, depth, children: children.splice(share) });
     await take({ above, depth, children });

@@ -78,7 +78,7 @@ async function filterSparse(directory: string, inFolder: string, store: string):
   const file = join(store, 'list');
   await writeFile(file, list);
   if (isSwitchedOn(inFolder, 'core.sparsecheckoutcone')) {
-    // Of one that was changed by hand git takes more than it names.
+    // Git takes more than a list names that was changed by hand.
     if (!isOfFolders(String(list))) return [];
   } else {
     // Git reads the attributes of each folder above a file, which only a list of whole folders holds.
@@ -119,12 +119,12 @@ async function assertNoLinks(directory: string, branch: string): Promise<void> {
   const args = names.flatMap((name) => ['--git-path', name]);
   const places = (await runGit(directory, ['rev-parse', ...args])).split('\n');
   const from = await realpath(directory);
-  // Each of them and the folders that its name tells.
+  // Looks at each file and at the folders that its name tells.
   const paths = names.flatMap((name, index) =>
     name.split('/').map((_, level) => resolve(from, places[index] ?? '', '../'.repeat(level))),
   );
   const links = await Promise.all(paths.map(isLink));
-  // With a line break in its path nobody knows which place is which.
+  // With a line break in a path nobody knows which place is which.
   if (places.length === names.length && !links.includes(true)) return;
   throw new Error(
     '仓库的记录链接到了别处，切换时 git 会改动那里的文件。确认可信后，请在终端中切换分支。',

@@ -16,14 +16,14 @@ const usualFilters =
 const programs: readonly [key: RegExp, usual: string | undefined, harmless: RegExp][] = [
   [/^filter\..*\.(?:clean|smudge|process)$/, '', usualFilters],
   [/^hook\..*\.command$/, 'true', /^true$/],
-  // One without a path is git's own.
+  // A helper without a path is git's own.
   [/^credential\.(?:.*\.)?helper$/, '', /^[\w-]*$/],
   [/^core\.askpass$/, '', /^$/],
   [/^core\.sshcommand$/, 'ssh', /^ssh$/],
   [/^lfs\.(?:customtransfer\..*\.path|extension\..*\.(?:clean|smudge))$/, undefined, /^$/],
 ];
 
-/** In a partial copy, of which git fetches the rest when it needs it. */
+/** These mark a partial copy, of which git fetches the rest when it needs it. */
 const partial = /^(?:extensions\.partialclone|remote\..*\.(?:promisor|partialclonefilter))$/;
 
 /** Its output is what the functions below read. */

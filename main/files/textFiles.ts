@@ -9,7 +9,7 @@ export function expandHome(path: string): string {
   return join(homedir(), path.slice(isSeparated ? 2 : 1));
 }
 
-/** In place: the user's file keeps its permissions, and a link still leads to it. */
+/** Written in place, the user's file keeps its permissions, and a link still leads to it. */
 export async function writeTextFile(path: string, text: string): Promise<boolean> {
   try {
     await writeFile(expandHome(path), text);

@@ -90,7 +90,7 @@ export interface RunOptions {
   cwd?: string;
   env?: NodeJS.ProcessEnv;
   timeoutMs?: number;
-  /** Of standard output and of standard error, each. */
+  /** Holds for standard output and for standard error, each. */
   maxOutputBytes?: number;
   /** Written to the program's standard input, which is then closed. */
   input?: string | Uint8Array;

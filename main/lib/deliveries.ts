@@ -9,7 +9,7 @@ export class Deliveries<Item> {
   readonly #deliver: (recipient: number, item: Item) => void;
   readonly #rank: (item: Item) => number;
 
-  /** Of what was held, items of a lower rank go first; equal ones keep their order. */
+  /** Held items of a lower rank go first; equal ones keep their order. */
   constructor(
     deliver: (recipient: number, item: Item) => void,
     rank: (item: Item) => number = () => 0,
@@ -18,7 +18,7 @@ export class Deliveries<Item> {
     this.#rank = rank;
   }
 
-  /** At once to one that listens, otherwise as soon as it does. */
+  /** A recipient that listens gets it at once, any other as soon as it does. */
   send(recipient: number, item: Item): void {
     if (this.#ready.has(recipient)) this.#deliver(recipient, item);
     else this.#held.set(recipient, [...(this.#held.get(recipient) ?? []), item]);

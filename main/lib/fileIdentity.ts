@@ -44,7 +44,7 @@ export async function isSameDirectory(directory: DirectoryIdentity): Promise<boo
   }
 }
 
-/** As it is kept on the disk; JSON has no number that holds every inode. */
+/** The form on the disk: JSON has no number that holds every inode. */
 export const storedIdentity = ({ path, dev, ino }: DirectoryIdentity): JsonObject => ({
   root: path,
   dev: String(dev),

@@ -2,7 +2,7 @@
 const textIds = ['msg_id', 'msgid', 'publish_id', 'media_id', 'article_id'];
 
 /**
- * For `JSON.parse`: ids come as text, and so does any whole number that has more digits than a number
+ * Makes `JSON.parse` give ids as text, and so any whole number that has more digits than a number
  * of JavaScript can hold.
  */
 export function keepLongIds(key: string, value: unknown, context?: { source?: string }): unknown {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Above the folder of the built core, and as far above this file. */
+/** It lies above the folder of the built core, and as far above this file. */
 export const projectFolder = join(import.meta.dirname, '..', '..');
 
 /**

@@ -22,7 +22,7 @@ function unlessMissing(error: unknown): undefined {
   if (!isMissing(error)) throw error;
 }
 
-/** Nothing when a folder on the way is missing or a link, which could lead to the user's files. */
+/** A folder that is missing counts as empty; so does a link, which could lead anywhere. */
 async function listFolder(root: string, steps: readonly string[]): Promise<Dirent[]> {
   let folder = root;
   for (const step of steps) {
@@ -80,7 +80,7 @@ async function deleteUnchanged({ path, mtimeMs, size }: LogFile): Promise<boolea
 
 export interface LogSweep {
   releasedBytes: number;
-  /** Of the logs that are due and still there. */
+  /** Counts the logs that are due and still there. */
   remainingBytes: number;
   skipped: number;
 }

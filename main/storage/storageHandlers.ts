@@ -17,7 +17,7 @@ function maintainByItself(storage: StorageMaintenance): void {
   });
 }
 
-/** Before the platform is ready, or the partitions that it makes first would be missed. */
+/** Called before the platform is ready, or the partitions that it makes first would be missed. */
 export function startStorageMaintenance() {
   const persistentPartitions = new Set<Session>();
   app.on('session-created', (partition) => {

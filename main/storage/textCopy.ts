@@ -50,7 +50,7 @@ export class TextCopy {
     }
   }
 
-  /** For a page that is loading; `times` says when each text of its storage was changed. */
+  /** Asked by a page that is loading; `times` says when each text of its storage was changed. */
   advise(times: ReadonlyMap<string, number>): StorageAdvice {
     const isLater = (time: number, other = -1) => time > other;
     return {
@@ -104,7 +104,6 @@ let copy: TextCopy | undefined;
 export const textCopy = (): TextCopy =>
   (copy ??= new TextCopy(join(app.getPath('userData'), 'stored-texts.json')));
 
-/** Nothing to do for a program that has opened no window. */
 export const endTextCopy = (): void => copy?.end();
 
 export const textMessages = {

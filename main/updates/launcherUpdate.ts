@@ -21,7 +21,7 @@ export interface LauncherLayout {
   /** The folder of the running version in it. */
   versionDirectory: string;
   resources: string;
-  /** Of the running program. */
+  /** The version of the running program. */
   version: string;
 }
 

@@ -14,12 +14,11 @@ import type { ReleaseSource } from './releaseSource.ts';
 
 const REQUEST_MS = 30_000;
 const MAC_REQUIREMENTS = 'mac-update-requirements.json';
-/** Such as `1.2.3` or `1.2.3-beta.4`: it becomes a part of file names. */
+/** A version such as `1.2.3` or `1.2.3-beta.4` becomes a part of file names. */
 const VERSION = /^\d+\.\d+\.\d+(?:-[\da-z-]+(?:\.[\da-z-]+)*)?$/i;
 
 export interface FoundRelease {
   version: string;
-  /** Of the archive; its signature lies beside it. */
   archiveUrl: string;
   signatureUrl: string;
 }
@@ -152,7 +151,7 @@ export async function downloadRelease(
     mainLog.info(`Update ${version} is downloaded and checked.`);
     return { version, archive, folder, signature };
   } catch (error) {
-    // It takes a lot of room, and the next try begins anew.
+    // The folder takes a lot of room, and the next try begins anew.
     await rm(folder, { recursive: true, force: true }).catch(() => undefined);
     throw error;
   }

@@ -2,7 +2,6 @@ import { app } from 'electron';
 
 /** Where releases come from, and whose signature their archives carry. */
 export interface ReleaseSource {
-  /** Of the repository. */
   owner: string;
   repository: string;
   /** The host of the feed. */

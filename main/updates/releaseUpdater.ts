@@ -129,7 +129,7 @@ async function createClient(from: ReleaseSource): Promise<AppUpdater> {
   // Nothing is downloaded, let alone installed, before its signature was checked.
   autoUpdater.autoDownload = false;
   autoUpdater.autoInstallOnAppQuit = false;
-  // It would bring a second file that the feed need not name.
+  // A web installer would bring a second file that the feed need not name.
   autoUpdater.disableWebInstaller = true;
   autoUpdater.forceDevUpdateConfig = true;
   autoUpdater.logger = mainLog;

@@ -15,18 +15,17 @@ const OFFICE_PAGES = `${serviceOrigin}/orvane/office/open/`;
 
 type ResolveOwner = (username: string | undefined) => Promise<string>;
 
-/** By window: the id of the newest opening, while its owner is not known yet. */
+/** The id of each window's newest opening, while its owner is not known yet. */
 const pendingCloudDocOpens = new Map<number, string>();
-/** By window. */
-const cloudDocViews = new Map<number, CloudDocView>();
+const viewsByWindow = new Map<number, CloudDocView>();
 
 onPageReset((windowId) => {
   pendingCloudDocOpens.delete(windowId);
-  cloudDocViews.get(windowId)?.dispose();
+  viewsByWindow.get(windowId)?.dispose();
 });
 onAccountSwitch(function disposeCloudDocViews() {
   pendingCloudDocOpens.clear();
-  for (const view of cloudDocViews.values()) view.dispose();
+  for (const view of viewsByWindow.values()) view.dispose();
   closeTencentAuthWindows();
 });
 
@@ -55,20 +54,20 @@ async function open(window: BrowserWindow, request: CloudDocRequest, resolveOwne
   const { id } = request;
   const target = readTarget(request);
   pendingCloudDocOpens.set(windowId, id);
-  cloudDocViews.get(windowId)?.dispose();
+  viewsByWindow.get(windowId)?.dispose();
   try {
     const owner = await resolveOwner(request.username);
     if (window.isDestroyed() || pendingCloudDocOpens.get(windowId) !== id) return;
     const partition = cloudDocPartition(owner, target.kind);
-    const forget = () => cloudDocViews.delete(windowId);
-    cloudDocViews.set(windowId, createCloudDocView(window, { id, partition, target }, forget));
+    const forget = () => viewsByWindow.delete(windowId);
+    viewsByWindow.set(windowId, createCloudDocView(window, { id, partition, target }, forget));
   } finally {
     forgetPending(windowId, id);
   }
 }
 
 async function disconnect(partition: string): Promise<void> {
-  for (const view of cloudDocViews.values()) if (view.partition === partition) view.dispose();
+  for (const view of viewsByWindow.values()) if (view.partition === partition) view.dispose();
   closeTencentAuthWindows(partition);
   await clearPartition(partition);
 }
@@ -83,7 +82,7 @@ export async function handleCloudDocAction(
   const { action } = request;
   if (action === 'open' || action === 'office') return open(window, request, resolveOwner);
   if (action === 'close') forgetPending(window.id, id);
-  const view = cloudDocViews.get(window.id);
+  const view = viewsByWindow.get(window.id);
   if (view?.id !== id) return;
   if (action === 'close') view.dispose();
   else if (action === 'disconnect') await disconnect(view.partition);

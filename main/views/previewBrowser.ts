@@ -12,9 +12,8 @@ interface PreviewView {
   load: (url: string) => void;
 }
 
-/** By window. */
-const previewBrowserViews = new Map<number, PreviewView>();
-onPageReset((windowId) => previewBrowserViews.get(windowId)?.view.dispose());
+const viewsByWindow = new Map<number, PreviewView>();
+onPageReset((windowId) => viewsByWindow.get(windowId)?.view.dispose());
 
 function isPreviewUrlAllowed(address: unknown): boolean {
   const url = typeof address === 'string' ? URL.parse(address) : null;
@@ -36,10 +35,10 @@ function createPreviewBrowserView(window: BrowserWindow): PreviewView {
   };
   const view = new EmbeddedView(window, {
     partition: `orvane-preview-${randomUUID()}`,
-    // After the listeners below.
+    // The listeners below come first.
     onChange: () => queueMicrotask(tell),
     onDisposed: () => {
-      previewBrowserViews.delete(windowId);
+      viewsByWindow.delete(windowId);
       // A partition lives as long as the program; this frees what it holds.
       session.clearStorageData().catch(() => undefined);
     },
@@ -60,12 +59,12 @@ function createPreviewBrowserView(window: BrowserWindow): PreviewView {
     wanted = url;
     open(url);
   };
-  previewBrowserViews.set(windowId, { view, load });
+  viewsByWindow.set(windowId, { view, load });
   return { view, load };
 }
 
 export function handlePreviewBrowser(window: BrowserWindow, request: PreviewBrowserRequest): void {
-  const known = previewBrowserViews.get(window.id);
+  const known = viewsByWindow.get(window.id);
   if (request.action === 'load') {
     if (!isPreviewUrlAllowed(request.url)) throw new Error('请输入 HTTP 或 HTTPS 网址');
     (known ?? createPreviewBrowserView(window)).load(new URL(request.url).href);

@@ -10,7 +10,7 @@ interface EnterpriseAccess {
 
 interface Project {
   readonly team: string;
-  /** That of the signed-in account in the team. */
+  /** The role of the signed-in account in the team. */
   readonly role: unknown;
   readonly id: string;
   readonly name: string;
@@ -121,7 +121,7 @@ async function edit(args: JsonObject, access: EnterpriseAccess) {
   const before = checkText(args['old_text'], '请提供文档中需要替换的原文。');
   const after = checkText(args['new_text'], '新正文片段过长或无效。', true);
   const text = replaceOnce(document.text, before, after);
-  // In one line: a title with others could pass for the texts below it.
+  // A title with line breaks could pass for the texts below it.
   const place = [team, name, title].join(' / ').replaceAll(/\s+/g, ' ');
   const detail = [place, `替换前\n${before}`, `替换后\n${after || '（空）'}`].join('\n\n');
   if (!(await access.confirm(detail))) throw new Error('用户取消保存。');

@@ -10,7 +10,7 @@ const LONGEST_QUERY = 500;
 const SIGN_IN_AGAIN = '请重新登录 Orvane。';
 const NOT_AVAILABLE = '知识中心暂时无法检索，请稍后重试。';
 
-/** Its text is shown to the user as it stands. */
+/** The user reads the message as it stands. */
 class KnowledgeSearchError extends Error {
   override readonly name = 'KnowledgeSearchError';
 }

@@ -34,7 +34,7 @@ interface Outcome {
 
 const notAttempted: Outcome = { attempted: false, saved: 0 };
 
-/** One at a time for all windows: they share the progress file. */
+/** All windows share the progress file, so only one extraction runs at a time. */
 const extractions = new SerialQueue();
 let runningSession: string | undefined;
 
@@ -61,7 +61,7 @@ async function extractWhenDue(request: ExtractionRequest): Promise<Outcome> {
   const record = (entry: MemoryProgress) =>
     saveProgress(progressFile, sessions.set(sessionId, entry));
   request.assertActive();
-  // Before the model is asked, so that an attempt counts also when the program ends during it.
+  // Noted before the model is asked: an attempt counts also when the program ends during it.
   const attempt = withAttempt(before, Date.now());
   await record(attempt);
   const saved = await extractAndSave(request).catch(async (error: unknown) => {

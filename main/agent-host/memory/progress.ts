@@ -15,7 +15,7 @@ const explicitWish =
 export interface MemoryProgress {
   /** The user messages that a successful extraction has covered. */
   processedUsers: number;
-  /** In milliseconds; after a failure it lies ahead. */
+  /** Milliseconds since 1970; after a failure it lies ahead. */
   lastAttemptAt: number;
   /** The UTC date of the last attempt. */
   day: string;
@@ -71,7 +71,7 @@ function toProgress(stored: unknown): MemoryProgress {
   };
 }
 
-/** By session id. A missing or damaged file counts as empty. */
+/** Keyed by session id. A missing or damaged file counts as empty. */
 export async function loadProgress(file: string): Promise<Map<string, MemoryProgress>> {
   const stored = parseProgress((await readTextFile(file)) ?? '');
   const entries = isObject(stored) ? Object.entries(stored) : [];

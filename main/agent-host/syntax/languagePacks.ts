@@ -42,7 +42,7 @@ async function fetchPack(pack: LanguagePack): Promise<Buffer> {
   return bytes;
 }
 
-/** Of every version of the pack, but for the file `kept`. */
+/** Deletes the files of all versions of the pack, but for the file `kept`. */
 async function deleteFiles(folder: string, { kind }: LanguagePack, kept?: string): Promise<void> {
   const isOfKind = new RegExp(`^${kind}-[0-9a-f]{64}\\.bin$`);
   const names = (await readdir(folder)).filter((name) => isOfKind.test(name) && name !== kept);

@@ -88,7 +88,7 @@ export class Link {
     return isObject(answer) ? answer : {};
   }
 
-  /** In the name of this computer; what a caller has sent can never take its place. */
+  /** Asks in the name of this computer; what a caller has sent can never take its place. */
   asDevice(action: string, data: JsonObject = {}): Promise<JsonObject> {
     const { deviceId, deviceToken } = this.bound();
     return this.remote(action, { ...data, deviceId, deviceToken });

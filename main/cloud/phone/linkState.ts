@@ -15,7 +15,7 @@ import { nowInSeconds, sha256 } from './shareChecks.ts';
 export interface AutoSyncGrant {
   sessionId: string;
   projectKey: string;
-  /** In seconds since 1970; older messages stay here. */
+  /** Seconds since 1970; older messages stay here. */
   since: number;
   /** Digests of the ids of the messages that were there already. */
   excluded: string[];
@@ -24,9 +24,9 @@ export interface AutoSyncGrant {
 export interface MobileShare {
   /** Empty while the service is being asked for it. */
   shareId: string;
-  /** In seconds since 1970. */
+  /** Seconds since 1970. */
   expiresAt: number;
-  /** By the digest of the approval. */
+  /** Keyed by the digest of the approval. */
   receipts: Record<string, ReportReceipt>;
   grant?: ReportGrant | undefined;
   auto?: AutoSyncGrant | undefined;
@@ -36,7 +36,7 @@ export interface MobileLinkState {
   scope: string;
   deviceId: string;
   deviceToken: string;
-  /** By the digest of the session's id. */
+  /** Keyed by the digest of the session's id. */
   shares: Record<string, MobileShare>;
 }
 

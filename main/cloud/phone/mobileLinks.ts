@@ -222,7 +222,7 @@ async function sync(link: Link): Promise<unknown> {
   return exchangeMessages(link, shared, messages);
 }
 
-/** Only what was written after the user had agreed, in the same project. */
+/** Lets only pass what was written after the user had agreed, in the same project. */
 function checkNewMessages(value: unknown, { since, excluded }: AutoSyncGrant): void {
   const old = new Set(excluded);
   for (const { id, created } of recordsOf(value)) {

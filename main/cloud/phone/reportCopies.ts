@@ -24,7 +24,7 @@ export interface ReportReceipt {
   digest: string;
   /** `saving`: the program ended while it wrote. */
   status: ReportStatus | 'saving';
-  /** Of the file, once it was created. */
+  /** Known once the file was created. */
   identity?: string;
 }
 
@@ -39,7 +39,7 @@ export interface PhoneTask {
   digest: string;
   approvalId: string;
   leaseVersion: number;
-  /** In seconds since 1970, like `expiresAt`. */
+  /** Seconds since 1970, like `expiresAt`. */
   leaseUntil: number;
   expiresAt: number;
 }

@@ -25,7 +25,7 @@ export function checkLinkId(value: unknown): string {
   return value;
 }
 
-/** Only text that has nothing left to hide. */
+/** Lets only text pass that has nothing left to hide. */
 export function checkSharedText(value: unknown, limit: number): string {
   const isShareable =
     typeof value === 'string' &&

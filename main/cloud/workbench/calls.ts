@@ -25,7 +25,7 @@ export interface SessionCall extends OwnerCall {
 
 interface RouteBase {
   area: string;
-  /** Without them: every operation of the area that no earlier route takes. */
+  /** Without these the route takes every operation of the area that no earlier one takes. */
   operations?: readonly string[];
 }
 
@@ -41,7 +41,7 @@ export interface SessionRoute extends RouteBase {
   run: (call: SessionCall) => unknown;
   /** One request to the service and no work here: a profile that was fetched before will do. */
   isPassedOn?: true;
-  /** With it, any failure is answered in its own words, else in these, and nothing runs twice. */
+  /** When set, a failure is answered in its own words, else in these, and nothing runs twice. */
   failure?: string;
 }
 

@@ -7,7 +7,7 @@ import { onAccountSwitch } from '../accountSwitch.ts';
 
 const RECEIPT_TIMEOUT_MS = 30_000;
 
-/** By window: each waits for one receipt at most. */
+/** Each window waits for one receipt at most. */
 const pendingDrafts = new Map<number, { id: string; done: (accepted: boolean) => void }>();
 onAccountSwitch(() => pendingDrafts.forEach(({ done }) => done(false)));
 onPageReset((windowId) => pendingDrafts.get(windowId)?.done(false));

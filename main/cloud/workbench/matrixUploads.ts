@@ -21,7 +21,7 @@ interface PlannedPart extends MatrixUploadPart {
   expiresAt: number;
 }
 
-/** By upload address, the oldest first. */
+/** Keyed by upload address, the oldest first. */
 const matrixUploadPlans = new Map<string, PlannedPart>();
 onAccountSwitch(() => matrixUploadPlans.clear());
 

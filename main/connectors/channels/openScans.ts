@@ -34,7 +34,7 @@ export function noteOpenScan(key: string, before: string, expires: unknown, page
   if (left > 0) setTimeout(() => close(scan), left).unref();
 }
 
-/** Its page gives way to that of the next scan. */
+/** The page of a scan gives way to that of the next one. */
 export const forgetOpenScan = (key: string): boolean => openScans.delete(key);
 
 /** The user has closed the page, and nobody can confirm there any more. */

@@ -111,7 +111,7 @@ export async function callWeChatApi(
   token?: string,
 ): Promise<JsonObject> {
   const { address, request } = buildRequest(endpoint, payload, token);
-  // Without its cause, which could name the address and with it the token.
+  // The cause stays here: it could name the address, and with it the token.
   const answer = await requestOutside(address, { ...request, timeoutMs: TIMEOUT_MS })
     .then((reply) => readAnswer(endpoint, reply))
     .catch(() => null);

@@ -72,7 +72,7 @@ function hasMessageBody(parameters: JsonObject): boolean {
   return isKind && Object.hasOwn(parameters, kind) && isObject(parameters[kind]);
 }
 
-/** Never everybody at once. */
+/** A message never goes to everybody at once. */
 function namesOneTag({ filter }: JsonObject): boolean {
   return (
     isObject(filter) && filter['is_to_all'] === false && Number.isSafeInteger(filter['tag_id'])

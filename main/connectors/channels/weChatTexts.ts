@@ -41,7 +41,7 @@ export function checkStatisticsDate(value: unknown): string {
   throw new Error('请选择 2025 年 11 月 1 日至昨天之间的日期。');
 }
 
-/** Only for an article of WeChat's own site, which it names by http or https. */
+/** Finds only articles on WeChat's own site, which it names by http or https. */
 export function articleAddress(value: unknown): string | undefined {
   const url = typeof value === 'string' ? URL.parse(value) : null;
   if (!url?.protocol.startsWith('http') || url.host !== new URL(weChatOrigin).host)

@@ -28,7 +28,7 @@ export async function callWeComApi(
   const address = new URL(`${API_ORIGIN}/cgi-bin/${path}?${new URLSearchParams(query)}`);
   const headers = { 'Content-Type': 'application/json' };
   const request = body && { method: 'POST', headers, body: JSON.stringify(body) };
-  // Without its cause, which could name the address and with it the credentials.
+  // The cause stays here: it could name the address, and with it the credentials.
   const answer = await requestOutside(address, { ...request, timeoutMs: TIMEOUT_MS })
     .then(readAnswer)
     .catch(() => null);

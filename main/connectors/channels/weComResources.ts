@@ -94,7 +94,7 @@ async function fetchFile(address: URL, cookie: string): Promise<Buffer | null> {
 async function download(answer: JsonObject, assertActive: () => void) {
   const { address, cookie } = checkDownload(answer);
   assertActive();
-  // Without its cause, which could name the address.
+  // The cause stays here: it could name the address.
   const bytes = await fetchFile(address, cookie).catch(() => {
     throw new Error('无法下载微盘文件，请检查成员下载权限。');
   });

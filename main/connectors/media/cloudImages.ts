@@ -33,7 +33,6 @@ const qualityLabels = new Map([
 /** Controls besides tab and line breaks, and characters that hide or turn what is written. */
 const UNSEEN = /(?![\t\n\r\x80-\x9f])\p{Cc}|[\u200b-\u200f\u202a-\u202e\u2066-\u2069]/u;
 
-/** For whom a picture is made. */
 interface Orderer {
   accessToken: string;
   /** Fails once the account has changed or the window is gone. */

@@ -5,11 +5,11 @@ import type { LoginProgress } from './programs/loginOfficeCli.ts';
 
 export interface OfficeConnectionAttempt extends LoginProgress {
   abort: () => void;
-  /** Only while the user agrees on a page of Tencent Docs. */
+  /** Set while the user agrees on a page of Tencent Docs. */
   tencent?: { code: string; isVerifying: boolean; close: () => void };
 }
 
-/** By connector and owner. */
+/** Keyed by connector and owner. */
 const attempts = new Map<string, OfficeConnectionAttempt>();
 const errors = new Map<string, string>();
 

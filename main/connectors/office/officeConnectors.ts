@@ -15,7 +15,7 @@ export const officeConnectorNames = {
 } satisfies Record<string, OfficeConnector>;
 
 export type OfficeConnectorId = keyof typeof officeConnectorNames;
-/** Those that work through a command-line tool of their maker. */
+/** These work through a command-line tool of their maker. */
 export type OfficeCliId = Exclude<OfficeConnectorId, 'tencent-docs'>;
 
 export const officeConnectorIds = Object.keys(officeConnectorNames) as OfficeConnectorId[];

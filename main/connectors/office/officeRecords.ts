@@ -9,12 +9,12 @@ import type { OfficeConnectorId } from './officeConnectors.ts';
 const connectionPath = (owner: string, connector: OfficeConnectorId) =>
   secureStorePath(owner, `-office-${connector}`);
 const expiryPath = (owner: string) => secureStorePath(owner, '-office-tencent-docs-expired');
-/** One for the whole computer, as the login of the KDocs tool is. */
+/** The whole computer has one, as it has one login of the KDocs tool. */
 const kdocsOwnerPath = () => secureStorePath('orvane-device', '-office-kdocs-owner');
 
 const forget = (path: string) => rm(path, { force: true });
 
-/** Its record exists: the connector is connected. */
+/** A connector is connected while its record exists. */
 export async function hasConnection(owner: string, connector: OfficeConnectorId): Promise<boolean> {
   return (await readSecureStore(connectionPath(owner, connector))) !== null;
 }

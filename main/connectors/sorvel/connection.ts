@@ -33,7 +33,7 @@ export interface SorvelBinding {
   owner: string;
 }
 
-/** Its identity marks it: the same key connected again is another connection. */
+/** Compared by identity: the same key connected again is another connection. */
 export interface SorvelConnection {
   binding: SorvelBinding;
   mcp: SorvelMcpClient;
@@ -46,7 +46,6 @@ interface OpenConnection extends SorvelConnection {
 const BINDING = 'sorvel-binding';
 const CONSENT_MS = 120_000;
 
-/** For whom a call is made. */
 interface Caller {
   /** Nothing is sent or answered once it fails. */
   isLive?: () => boolean;
@@ -65,7 +64,7 @@ export const currentSorvelConnection = (): SorvelConnection | undefined => live;
 /** Counts what ends the work that began before: each connect, disconnect and sign-in. */
 export const sorvelGeneration = (): number => generation;
 
-/** For all that opens a connection or changes its files. */
+/** All that opens a connection or changes its files runs here, one after the other. */
 export const runSorvelSerially = <T>(job: () => T | Promise<T>): Promise<T> => queue.add(job);
 
 /** The connection serves `work` only as long as `isLive` holds. */
@@ -113,7 +112,7 @@ async function openConnection(
     if (verifiesNow) await mcp.catalog();
   } finally {
     isOpening = false;
-    // Whatever else went wrong: this is why.
+    // A changed account is the reason, whatever else went wrong.
     assertSameAccount(isActive);
   }
   const callTool = async (name: string, args: unknown): Promise<string> => {
@@ -231,7 +230,7 @@ export async function dropForeignSorvelBinding(owner: string): Promise<void> {
   generation += 1;
   if (live && live.binding.owner !== owner) closeConnection();
   await runSorvelSerially(async () => {
-    // One that nobody can read, such as that of another computer, must not keep anybody out.
+    // A record that nobody can read, such as that of another computer, must not keep anybody out.
     const stored = await readSorvelStore(BINDING).catch(() => null);
     if (stored === undefined || (isBinding(stored) && stored.owner === owner)) return;
     await deleteSorvelStore(BINDING);

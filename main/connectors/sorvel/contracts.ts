@@ -1,7 +1,7 @@
 /** What the parts of the Sorvel connector hand to each other. */
 import type { JsonObject } from '../../../shared/jsonObject.ts';
 
-/** Its text is shown to the user as it stands. */
+/** The user reads the message as it stands. */
 export class SorvelError extends Error {
   override readonly name = 'SorvelError';
 }
@@ -15,7 +15,7 @@ export interface SorvelOrderRecord {
 }
 export type SorvelOrders = Record<string, SorvelOrderRecord>;
 
-/** For how long an equal submission is answered with the earlier one. */
+/** How long an equal submission is answered with the earlier one. */
 export const ORDER_MEMORY_MS = 86_400_000;
 
 export interface ModelChooserOption {
@@ -23,7 +23,7 @@ export interface ModelChooserOption {
   id: number;
   name: string;
   description: string;
-  /** In points. */
+  /** The cost in points. */
   cost: number;
   /** Shown in place of the cost. */
   priceLabel?: string;
@@ -65,9 +65,9 @@ export type SorvelQuery = (name: string, args: JsonObject) => Promise<unknown>;
 
 /** A paid job as the user has planned it in the chooser. */
 export interface SorvelPlan {
-  /** For the box that asks for consent. */
+  /** The box that asks for consent shows this. */
   detail: string;
-  /** To call after the consent: fails when price, stock or balance have changed. */
+  /** Called after the consent: fails when price, stock or balance have changed. */
   verify: () => Promise<void>;
 }
 

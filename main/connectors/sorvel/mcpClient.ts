@@ -270,7 +270,7 @@ export class SorvelMcpClient {
   }
 }
 
-/** Nothing when the service has refused, in whichever way. */
+/** Answers nothing when the service has refused, in whichever way. */
 function findData(result: SorvelToolResult): unknown {
   try {
     return readSorvelToolData(result);

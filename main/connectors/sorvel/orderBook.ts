@@ -31,7 +31,7 @@ export class OrderBook {
     await this.#save(this.#orders);
   }
 
-  /** For an order that was surely not taken. */
+  /** Forgets an order that was surely not taken. */
   async undo(digest: string): Promise<void> {
     this.forget(digest);
     await this.#save(this.#orders);

@@ -7,7 +7,7 @@ import { cleanSorvelText } from './texts.ts';
 const MOST_PAGES = 4;
 const LONGEST_TITLE = 40;
 
-/** By what follows "sorvel_" in a tool's name. */
+/** Keyed by what follows "sorvel_" in a tool's name. */
 const titles: Readonly<Record<string, string>> = {
   generate_image: '生成图片',
   generate_video: '生成视频',

@@ -76,7 +76,7 @@ function serve(socket: Socket, secret: string, tools: PipeTools): void {
   socket.write(`${nonce}\n`);
 }
 
-/** Nothing when the request is not proven, or the connection has ended. */
+/** Answers nothing when the request is not proven, or the connection has ended. */
 async function answer(
   request: string,
   { secret, nonce }: { secret: string; nonce: string },

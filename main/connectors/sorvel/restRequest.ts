@@ -38,7 +38,7 @@ export async function sorvelRestRequest(
       const Failure = isRefusedStatus(reply.status) ? SorvelRefusal : SorvelError;
       throw new Failure(`Sorvel请求失败（HTTP ${reply.status}），请检查密钥、项目权限和参数。`);
     }
-    // Before anything is cut, or half a key could stay at the end.
+    // Keys go before anything is cut, or half a key could stay at the end.
     const clean = (name: string, value: unknown, context?: { source?: string }) =>
       typeof value === 'string' ? hideKey(value, key) : keepLongIds(name, value, context);
     const answer: unknown = JSON.parse(await reply.text(), clean);

@@ -43,7 +43,7 @@ export async function readSorvelStore(name: string): Promise<unknown> {
     return JSON.parse(decrypt(await readFile(storePath(name))));
   } catch (error) {
     if (isMissing(error)) return undefined;
-    // Without its cause: the parser's text would quote the key.
+    // The cause stays here: the parser's text would quote the key.
     throw new Error(UNREADABLE);
   }
 }

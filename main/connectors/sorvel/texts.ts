@@ -1,7 +1,7 @@
 import { cutText } from '../../../shared/cutText.ts';
 
 const CONTROLS = String.raw`\u0000-\u001f`;
-/** They change the direction in which what follows is shown. */
+/** These change the direction in which what follows is shown. */
 const DIRECTIONS = String.raw`\u202a-\u202e\u2066-\u2069`;
 
 const unseen = new RegExp(`[${CONTROLS}${DIRECTIONS}]`, 'g');

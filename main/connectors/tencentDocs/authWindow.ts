@@ -11,8 +11,7 @@ interface AuthWindow {
   close: () => void;
 }
 
-/** By the id of the parent. */
-const tencentAuthWindows = new Map<number, AuthWindow>();
+const authWindowsByParent = new Map<number, AuthWindow>();
 
 const isAllowed = (url: string) => cloudDocAllowedHost('tencent', url) !== '';
 
@@ -30,11 +29,11 @@ function createAuthWindow(parent: BrowserWindow, partition: string, url: string)
     if (!window.isDestroyed()) window.destroy();
   };
   const created = { window, partition, url, close };
-  tencentAuthWindows.set(parentId, created);
+  authWindowsByParent.set(parentId, created);
   parent.once('closed', close);
   window.once('closed', () => {
     parent.off('closed', close);
-    if (tencentAuthWindows.get(parentId) === created) tencentAuthWindows.delete(parentId);
+    if (authWindowsByParent.get(parentId) === created) authWindowsByParent.delete(parentId);
   });
   confinePage(window.webContents, { isAllowed })(url);
   return created;
@@ -49,7 +48,7 @@ export function openTencentDocsAuthWindow(
   if (page !== undefined && !isTencentAuthPageUrl(page)) throw new Error(INVALID_AUTH_LINK);
   const url = page ?? `${tencentDocsOrigin}/open/auth/mcp.html`;
   const partition = cloudDocPartition(owner, 'tencent');
-  const known = tencentAuthWindows.get(parent.id);
+  const known = authWindowsByParent.get(parent.id);
   if (known?.partition === partition && known.url === url && !known.window.isDestroyed()) {
     known.window.show();
     known.window.focus();
@@ -59,9 +58,9 @@ export function openTencentDocsAuthWindow(
   return createAuthWindow(parent, partition, url).close;
 }
 
-/** Those of one partition, or all. */
+/** Closes the windows of one partition, or all. */
 export function closeTencentAuthWindows(partition?: string): void {
-  for (const known of tencentAuthWindows.values()) {
+  for (const known of authWindowsByParent.values()) {
     if (partition === undefined || known.partition === partition) known.close();
   }
 }

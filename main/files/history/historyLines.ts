@@ -2,7 +2,7 @@ import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 
 export type HistorySource = 'Codex' | 'Tessary' | 'Claude Code';
 
-/** Nothing for a line that is not JSON, such as one that is still being written. */
+/** Answers nothing for a line that is not JSON, such as one that is still being written. */
 export function parseLine(line: string): unknown {
   try {
     return JSON.parse(line);

@@ -16,7 +16,7 @@ const LATEST_MS = Date.UTC(10_000, 0);
 
 interface HistoryMessage {
   role: string;
-  /** In seconds. */
+  /** Seconds since 1970. */
   created: number;
   text: string;
 }
@@ -50,7 +50,7 @@ function secondsOf(timestamp: unknown, modifiedMs: number): number {
   return Math.floor((time > 0 && time < LATEST_MS ? time : modifiedMs) / 1_000);
 }
 
-/** Nothing for the file of a sub-agent. */
+/** Answers nothing for the file of a sub-agent. */
 async function collect(
   { source, modifiedNs, title: knownTitle }: HistoryFile,
   text: AsyncIterable<string>,

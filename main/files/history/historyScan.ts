@@ -26,7 +26,7 @@ export interface HistoryFile {
   source: HistorySource;
   path: string;
   modifiedNs: bigint;
-  /** As the program's own database has it. */
+  /** The title in the program's own database. */
   title: string;
 }
 
@@ -39,7 +39,7 @@ export interface HistoryFolders {
   home: string;
   /** Where the agent keeps its sessions. */
   agentRoot: string;
-  /** For copies; the caller deletes it. */
+  /** Copies lie here; the caller deletes it. */
   scratch: string;
 }
 

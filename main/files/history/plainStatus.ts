@@ -1,6 +1,6 @@
 import { lstatSync, realpathSync, type BigIntStats } from 'node:fs';
 
-/** Nothing for what does not exist. A link, also on the way to it, could lead anywhere. */
+/** Answers nothing for what does not exist. A link, also on the way to it, could lead anywhere. */
 export function plainStatus(path: string): BigIntStats | undefined {
   const status = lstatSync(path, { bigint: true, throwIfNoEntry: false });
   if (!status) return undefined;

@@ -10,7 +10,7 @@ export const isFileId = (value: unknown): value is string =>
 
 const isWhole = (value: unknown): value is number => Number.isSafeInteger(value);
 
-/** Nothing for a record whose file could not be read. */
+/** Answers nothing for a record whose file could not be read. */
 export function toListedFile(record: unknown): ListedFile | undefined {
   const { id, name, size, createdAt } = isObject(record) ? record : {};
   const isSound = isFileId(id) && isLibraryFileName(name) && isWhole(size) && isWhole(createdAt);

@@ -6,7 +6,7 @@ import {
   type RefusalTexts,
 } from '../../../shared/office/xmlParts.ts';
 
-/** Of a file, and of a document inside an archive. */
+/** Holds for a file, and for a document inside an archive. */
 export const referenceFileLimit = 144 * 1024 * 1024;
 
 const TOO_LARGE = '参考文件中的内容过大，请拆分后重试。';

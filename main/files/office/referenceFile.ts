@@ -116,7 +116,7 @@ function readWord(main: Document, { offset, end }: PageRange): ReferencePages {
   };
 }
 
-/** Where some entries of the main part lead. */
+/** Finds where some entries of the main part lead. */
 async function findListedParts(
   file: OfficePackage,
   mainPart: string,
@@ -151,7 +151,7 @@ function describeSlide(slide: Document, number: number, aspectRatio: number | un
         xmlElements(slide, 'srgbClr').map((colour) => valueOf(colour)),
         8,
       ),
-      // Those with a plus stand for the fonts of the theme.
+      // A name with a plus stands for a font of the theme.
       fonts: distinct(
         fonts.filter((font) => font && !font.startsWith('+')),
         5,
@@ -185,7 +185,7 @@ async function readSlides(
   return { total: entries.length, pages };
 }
 
-/** Of the first cells that hold anything. */
+/** Reads the first cells that hold anything. */
 function readCells(sheet: XmlTable): Element[] {
   const found: string[] = [];
   for (const source of sheet.sources()) {

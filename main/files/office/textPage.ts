@@ -16,7 +16,7 @@ async function readText(bytes: Uint8Array, extension: string): Promise<string> {
 /** `length` units from `start` on, or fewer where that would halve a character. */
 function pageOf(text: string, start: number, length: number): string {
   const rest = text.slice(start, start + length + LONGEST_CHARACTER);
-  // One that is longer than the page comes whole, or reading would never get past it.
+  // A character longer than the page comes whole, or reading would never get past it.
   return cutText(rest, length) || String.fromCodePoint(rest.codePointAt(0) ?? 0);
 }
 

@@ -23,7 +23,7 @@ import { mainLog } from '../../lib/log.ts';
 import { SerialQueue } from '../../lib/serialQueue.ts';
 import { releaseWithWindow } from '../../lib/windowResources.ts';
 
-/** By path: the real one, and the one through links under which the folder was picked. */
+/** A folder stands under its real path and under the one by which it was picked. */
 type Folders = Map<string, DirectoryIdentity>;
 
 interface AccountFolders {
@@ -84,8 +84,8 @@ function add(folders: Folders, picked: string, folder: DirectoryIdentity): void 
 }
 
 /**
- * Only for what the user has picked in a dialog of the application or named to the program at its
- * start, never for what a page names.
+ * Takes only what the user has picked in a dialog of the application or named to the program at its
+ * start, never what a page names.
  */
 export async function rememberChosenFolder(path: string): Promise<void> {
   try {
@@ -120,7 +120,7 @@ async function findRemembered(path: string): Promise<DirectoryIdentity | undefin
   return revision === accountRevision() ? account?.folders.get(path) : undefined;
 }
 
-/** By any account: the first window opens before it is known who will sign in. */
+/** Asks for all accounts: the first window opens before it is known who will sign in. */
 export async function wasChosenHere(path: string): Promise<boolean> {
   const records = await readdir(recordsFolder()).catch(() => []);
   for (const name of records) {

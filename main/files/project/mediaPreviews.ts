@@ -14,14 +14,14 @@ export async function createMediaPreview(address: FileAddress): Promise<PreviewM
   return { size, url };
 }
 
-/** Without `url`, all of the window's. */
+/** Without `url` all previews of the window go. */
 export function releaseMediaPreview(windowId: number, url?: string): void {
   for (const [known, target] of targets) {
     if (target.windowId === windowId && (!url || url === known)) targets.delete(known);
   }
 }
 
-/** Both ends count. Nothing for a range that cannot be served. */
+/** Both ends count. Answers nothing for a range that cannot be served. */
 function parseRange(header: string, size: number): { start: number; end: number } | undefined {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? [];
   if (!first && !last) return undefined;

@@ -20,7 +20,7 @@ function encodePng(width: number, height: number, pixels: Buffer): Buffer {
   // Eight bits for each of three colours.
   header.set([8, 2], 8);
   const rowLength = width * 3;
-  // Each row begins with its filter: none.
+  // Each row begins with the number of its filter; 0 means none.
   const rows = Buffer.alloc((rowLength + 1) * height);
   for (let y = 0; y < height; y += 1) {
     pixels.copy(rows, y * (rowLength + 1) + 1, y * rowLength, (y + 1) * rowLength);

@@ -11,8 +11,8 @@ import { type ReleaseMode, sendOnce, submitDraftForRelease } from './release.ts'
 const MASS = 'mass:';
 
 /**
- * By AppID and draft, oldest first: the id of a publication, `mass:` and the id of a mass send, or
- * nothing when the draft was sent and the answer did not come.
+ * Keyed by AppID and draft, oldest first: the id of a publication, `mass:` and the id of a mass
+ * send, or nothing when the draft was sent and the answer did not come.
  */
 type Receipts = Record<string, string>;
 

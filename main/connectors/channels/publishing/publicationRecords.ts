@@ -1,11 +1,11 @@
-/** Where it is kept what was published, so that nothing goes out twice. */
+/** The files that tell what was published, so that nothing goes out twice. */
 import { hash } from 'node:crypto';
 import { readSecureStore, removeSecureStore, secureStorePath } from '../../../cloud/secureStore.ts';
 
-/** Of all drafts that the user sent out from the page. */
+/** Notes all drafts that the user sent out from the page. */
 export const receiptsPath = (owner: string): string => secureStorePath(owner, '-wechat-publish');
 
-/** Of the articles that agents sent to one official account. */
+/** Notes the articles that agents sent to one official account. */
 export const submissionsPath = (owner: string, appId: string): string =>
   secureStorePath(owner, `-wechat-agent-${hash('sha256', appId)}`);
 

@@ -112,7 +112,7 @@ const wordGroups: readonly [chinese: string, english: string][] = [
   ['画板', 'whiteboard'],
 ];
 
-/** Without the end of a plural. */
+/** Cuts off the end of a plural. */
 const stemOf = (word: string) => word.replace(/s$/, '');
 
 const chinese = new Map(

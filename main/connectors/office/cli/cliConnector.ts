@@ -3,7 +3,7 @@ import type { OfficeCliId } from '../officeConnectors.ts';
 import type { OfficeTool } from '../officeTool.ts';
 import type { LocalFileUpload } from './operationConsent.ts';
 
-/** Those whose document tools are commands of their makers' programs. */
+/** The document tools of these are commands of their makers' programs. */
 export type CliConnectorId = Exclude<OfficeCliId, 'wps365'>;
 
 export interface CliRunner {

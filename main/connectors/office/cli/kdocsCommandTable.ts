@@ -2,11 +2,11 @@
 
 export interface KdocsCommand {
   description: string;
-  /** Its service and its name as the tool's command line has them. */
+  /** The service and the name of the command, as the tool's command line has them. */
   argv: readonly [service: string, method: string];
   /** All others change something or send data out. */
   isRead: boolean;
-  /** By what it does it needs the user's word each time. */
+  /** It does something that needs the user's word each time. */
   isRisky: boolean;
 }
 

@@ -92,7 +92,7 @@ function assertIndex({ blockId = 'doc', index }: JsonObject): void {
   }
 }
 
-/** At the start or the end of a smart document, as a picture that carries its own bytes. */
+/** Puts a picture that carries its own bytes at the start or the end of a smart document. */
 function prepareMarkdownImage(
   document: string,
   { mode = 'append' }: JsonObject,

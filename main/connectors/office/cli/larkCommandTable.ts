@@ -3,7 +3,7 @@
 export interface LarkCommand {
   description: string;
   risk: 'read' | 'write' | 'high-risk-write';
-  /** Those that the tool takes, without hyphens; what is not noted here its own help tells. */
+  /** What the tool takes, without hyphens; where nothing is noted, its own help tells. */
   flags?: readonly string[];
 }
 

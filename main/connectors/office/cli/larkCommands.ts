@@ -12,7 +12,7 @@ import { assertPlainValue } from './parameterChecks.ts';
 
 const LONGEST_COMMAND_LINE = 28_000;
 
-/** They work on a whole folder of this computer. */
+/** These work on a whole folder of this computer. */
 const workspaceCommands = [
   'docs +script',
   'drive +sync',

@@ -64,7 +64,7 @@ const riskyVerbs = /^(?:delete|remove|clear|replace_all|overwrite|replace)$/i;
 const riskyTools = [
   'drive.upload_replace_file',
   'sheets +batch-update',
-  // They open a document to more people, or to changes by all who can see it.
+  // These open a document to more people, or to changes by all who can see it.
   'drive +secure-label-update',
   'wps.protection.disable',
 ];
@@ -74,7 +74,7 @@ function isMarkedRisky(connector: OfficeConnectorId, tool: string): boolean {
   return connector === 'kdocs' && kdocsCommandTable.get(tool)?.isRisky === true;
 }
 
-/** Such as the list of those who share a document. */
+/** The table marks what only reads, such as the list of those who share a document. */
 const isMarkedRead = (connector: OfficeConnectorId, tool: string): boolean =>
   connector === 'kdocs' && kdocsCommandTable.get(tool)?.isRead === true;
 

@@ -11,7 +11,7 @@ const COMPACT_DESCRIPTION = 96;
 
 interface ToolPage {
   items: (OfficeTool | Omit<OfficeTool, 'inputSchema'>)[];
-  /** Of all that match. */
+  /** Counts all that match, on every page. */
   total: number;
   nextOffset?: number;
 }

@@ -28,7 +28,7 @@ const tencentReadTools = [...recentDocumentTools, 'ocr.extract', 'doc.compare_do
 const progressQuery =
   /^(?!(?:.*[_.-])?(?:set|update|edit|reset|write|delete)[_.-]).*[_.-]progress$/i;
 
-/** Each as a whole part of a name, between its ends, "_", "." and "-". */
+/** Finds a word as a whole part of a name, between its ends, "_", "." and "-". */
 const wordsIn = (words: string) =>
   new RegExp(`(?:^|[_.-])(?:${words.trim().split(/\s+/).join('|')})(?=$|[_.-])`, 'i');
 
@@ -45,7 +45,7 @@ const readWords = wordsIn(`
 const wps365Subjects =
   /^(?:drive|airpage|airsheet|dbsheet|file|sheet|doc|document|slide|table|spreadsheet|presentation|wiki|storage)[_.-]/i;
 
-/** Nothing for a tool that is not offered to the agent. */
+/** A tool without a kind is not offered to the agent. */
 export function classifyOfficeMcpTool(
   name: string,
   connector: OfficeMcpConnector,

@@ -38,7 +38,7 @@ export class ProgramTransport implements Transport {
     this.#child = child;
     const received = new ReadBuffer();
     child.stdout?.on('data', (piece: Buffer) => this.#receive(received, piece));
-    // One that ended while it was written to is noticed by its exit.
+    // A program that ended while it was written to is noticed by its exit.
     child.stdin?.on('error', () => undefined);
     child.once('close', () => this.onclose?.());
   }

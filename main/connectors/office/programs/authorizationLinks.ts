@@ -9,7 +9,7 @@ const officialDomains: Record<OfficeCliId, readonly string[]> = {
 };
 
 const AUTHORIZING = /auth|login|device|activate|verify|config|connect|cli/i;
-/** As much of a line that has not ended is kept. */
+/** How much of a line that has not ended is kept. */
 const LONGEST_REST = 4_000;
 
 function findAuthorizationLink(connector: OfficeCliId, text: string): string | undefined {

@@ -5,7 +5,7 @@ interface CliDownload {
   executable: string;
   /** The addresses of one and the same zip, tried in this order. */
   mirrors: readonly string[];
-  /** Its SHA-256 in lower-case hex. Without it nothing is downloaded. */
+  /** The SHA-256 in lower-case hex. Without it nothing is downloaded. */
   digest: string;
 }
 

@@ -8,12 +8,11 @@ import { readComplaint } from '../toolComplaint.ts';
 import { installOfficeCli } from './installOfficeCli.ts';
 
 const RUN_LIMIT_MS = 30_000;
-/** For documents on their way: the tools themselves ask for up to a minute whether they are ready. */
+/** Documents take longer: the tools themselves ask for up to a minute whether they are ready. */
 const TRANSFER_LIMIT_MS = 120_000;
 const SETUP_LIMIT_MS = 600_000;
 const CANCELLED = '已取消连接。';
 const MOST_OUTPUT = 450_000;
-/** No character takes more. */
 const BYTES_PER_CHARACTER = 4;
 
 export interface OfficeCliOptions {
@@ -55,7 +54,7 @@ export function officeCliEnvironment(owner: string, connector: OfficeCliId): Nod
   const folder = officeProfileDir(owner, connector);
   const own: Record<OfficeCliId, NodeJS.ProcessEnv> = {
     feishu: { LARKSUITE_CLI_CONFIG_DIR: folder },
-    // Its login is the computer's, whoever uses it.
+    // The login of KDocs is the computer's, whoever uses it.
     kdocs: {},
     wps365: {
       WPS365_CONFIG_DIR: folder,
@@ -126,7 +125,7 @@ export async function runOfficeCli(
     return stdout;
   } catch (error) {
     const message = describeEnd(error, setup, signal?.aborted === true, tooLong.signal.aborted);
-    // Without its cause, which holds all that the tool wrote.
+    // The cause stays here: it holds all that the tool wrote.
     throw error instanceof ProcessError
       ? new UnfinishedRunError(message, error)
       : new Error(message);
