@@ -11,7 +11,7 @@ export interface BillingAccount {
 export interface AccountProfile {
   username: string;
   storageId?: string | undefined;
-  /** In points. */
+  /** Counted in points. */
   balance: number;
   billing?: BillingAccount | undefined;
 }
@@ -39,7 +39,7 @@ export interface Captcha {
 export interface WeChatAttempt {
   /** Data URL of the QR code. */
   image: string;
-  /** In milliseconds since 1970. */
+  /** Milliseconds since 1970. */
   expiresAt: number;
 }
 
@@ -59,7 +59,7 @@ export interface WeChatBindingState {
 export interface WorkbenchResult<Result = unknown> {
   result?: Result;
   error?: string;
-  /** Like an HTTP status; 401 and 403 mean that the account is no longer signed in. */
+  /** An HTTP status; 401 and 403 mean that the account is no longer signed in. */
   status?: number;
 }
 
@@ -75,7 +75,7 @@ export interface RewardsStatus {
 export interface UsageLogEntry {
   id: number;
   requestId?: string;
-  /** In seconds since 1970. */
+  /** Seconds since 1970. */
   createdAt: number;
   modelName: string;
   points: number;

@@ -71,7 +71,7 @@ export interface Operation<Call extends AnyCall = AnyCall, Rule extends CallerRu
   readonly caller: Rule;
   /** What a refused caller is told. */
   readonly refusal: string;
-  /** Never there at run time: it carries the arguments and the answer to the compiler. */
+  /** Absent at run time: it carries the arguments and the answer to the compiler. */
   readonly call?: Call;
 }
 
@@ -597,7 +597,7 @@ export interface BridgeEvents {
   'theme-changed': [change: ThemeChange];
   'fullscreen-change': [isFullScreen: boolean];
   'mouse-back-button-clicked': [];
-  /** That of another window, perhaps in the middle of a turn. */
+  /** The agent server of another window has ended, perhaps in the middle of a turn. */
   'agent-server-ended': [];
   'orvane-update-ready': [version: string | null];
   'updater-event': [event: UpdaterEvent];
@@ -655,7 +655,7 @@ interface LocalSide {
   /** The page has stored or removed a text: the core keeps a copy of it. */
   readonly noteChangedText: (key: string) => void;
   readonly getPathForFile: (file: File) => string;
-  /** For many at once: each question may halt the page for a moment. */
+  /** Asks for many at once: each question may halt the page for a moment. */
   readonly getPathsForFiles: (files: readonly File[]) => string[];
   readonly historyMigration: Asked<typeof historyOperations>;
   readonly onOrvaneMessageBox: (handler: MessageBoxHandler) => () => void;

@@ -2,7 +2,7 @@
 import { isObject } from './jsonObject.ts';
 
 export type ChannelPlatform = 'wechat' | 'wecom';
-/** By an administrator's scan, held by the cloud, or by credentials kept on this computer. */
+/** An administrator's scan, held by the cloud, or credentials that are kept on this computer. */
 export type ChannelAuthorization = 'scan' | 'manual';
 
 export interface ChannelAccount {

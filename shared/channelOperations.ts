@@ -8,9 +8,9 @@ type Mode = 'R' | 'Q' | 'W' | 'D' | 'F';
 
 export interface WeChatAppOperation {
   mode: Mode;
-  /** Below the origin of the WeChat official-account API. */
+  /** The path at the WeChat official-account API. */
   path: string;
-  /** For a write, also what its confirmation asks. */
+  /** The question before a write shows it, too. */
   description: string;
   /**
    * The allowed parameters. `?` before a name: it may be absent. Behind it, `#` means a whole number

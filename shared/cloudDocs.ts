@@ -23,7 +23,7 @@ const documentPath = (kinds: string) => new RegExp(`^/(?:${kinds})/[\\w-]+/?$`, 
 
 interface LinkRule {
   readonly hosts: readonly string[];
-  /** Its documents also lie on subdomains of `hosts`. */
+  /** Documents also lie on subdomains of `hosts`. */
   readonly hasTenants: boolean;
   readonly path: RegExp;
   readonly signInHosts?: readonly string[];
@@ -67,7 +67,7 @@ const sharedSignInHosts = new Set([
 
 const LONGEST_LINK = 8_192;
 
-/** Nothing for an address with a name, a password or a port of its own. */
+/** Refuses an address with a name, a password or a port of its own. */
 export function parsePlainHttps(text: string): URL | null {
   const url = URL.parse(text);
   return url?.protocol === 'https:' && !url.username && !url.password && !url.port ? url : null;

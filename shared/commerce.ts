@@ -55,7 +55,7 @@ export interface WeChatNativePayment {
 
 export interface ReferralSummary {
   code: string;
-  /** For each invited friend. */
+  /** Earned for each invited friend. */
   points: number;
   inviteePoints: number;
   invited: number;

@@ -1,4 +1,4 @@
-/** In page pixels. */
+/** Counted in pixels of the page. */
 export interface ViewBounds {
   x: number;
   y: number;

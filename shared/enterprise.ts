@@ -1,7 +1,7 @@
 import type { BillingAccount } from './account.ts';
 import { isObject } from './jsonObject.ts';
 
-/** Of a document's text, in UTF-16 units. */
+/** A document's text may have this many UTF-16 units. */
 export const knowledgeTextLimit = 24_000;
 
 export type EnterpriseRole = 'owner' | 'editor' | 'reader';
@@ -21,7 +21,7 @@ export interface EnterpriseListing {
 export interface EnterpriseTeam {
   readonly id: string;
   readonly name: string;
-  /** That of the signed-in account. */
+  /** The role of the signed-in account. */
   readonly role: EnterpriseRole;
   readonly projects: readonly EnterpriseProject[];
   readonly members: readonly EnterpriseMember[];
@@ -55,10 +55,10 @@ export interface EnterpriseMember {
   readonly spent?: number | undefined;
 }
 
-/** In points. */
+/** All amounts are points. */
 export interface EnterpriseWallet {
   readonly balance: number;
-  /** Not yet reserved, so the owner may take them back. */
+  /** What is not reserved yet: the owner may take it back. */
   readonly available: number;
   readonly spent: number;
   /** The signed-in account bills to this wallet now. */
@@ -120,7 +120,7 @@ export function readEnterpriseSearchHits(answer: unknown): readonly EnterpriseSe
 
 const FIRST_MILLISECONDS = 1_000_000_000_000;
 
-/** Nothing for a time that is absent, empty, 0 or no valid date. */
+/** Finds no date in a time that is absent, empty, 0 or not valid. */
 export function parseServiceTime(time: ServiceTime | null | undefined): Date | undefined {
   if (!time) return undefined;
   const isSeconds = typeof time === 'number' && time < FIRST_MILLISECONDS;

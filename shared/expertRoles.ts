@@ -18,7 +18,7 @@ export interface ExpertRole {
   readonly workflow: string;
 }
 
-/** In the order in which lists show them. */
+/** Lists show the roles in this order. */
 export const filmCrewRoles = {
   director: {
     name: '总导演',

@@ -10,7 +10,7 @@ const FROM_RIGHT = scripts('Arabic', 'Hebrew', 'Syriac', 'Thaana', 'Nko');
 
 /** Where languages and emoji need a character that is not seen by itself. */
 const NEEDED = [
-  // A blank where it ends no line.
+  // This is a blank where it ends no line.
   String.raw`\r`,
   // A family or a profession is several emoji joined to one.
   String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}\uFE0F])\u200D(?=\p{Extended_Pictographic})`,

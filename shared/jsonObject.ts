@@ -1,6 +1,6 @@
 export type JsonObject = Record<string, unknown>;
 
-/** Lists are none. */
+/** A list is no such object. */
 export function isObject(value: unknown): value is JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -3,7 +3,7 @@ export interface LanguagePack {
   readonly kind: string;
   readonly title: string;
   readonly extensions: readonly string[];
-  /** In bytes. */
+  /** Counted in bytes. */
   readonly size: number;
   /** SHA-256: nothing else is ever run. */
   readonly digest: string;

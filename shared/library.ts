@@ -2,11 +2,11 @@
 export interface LibraryFile {
   id: string;
   name: string;
-  /** In bytes. */
+  /** Counted in bytes. */
   size: number;
   /** Null or absent for the root. */
   folderId?: string | null;
-  /** In milliseconds since 1970. */
+  /** Milliseconds since 1970. */
   createdAt: number;
 }
 
@@ -28,7 +28,7 @@ export interface LibrarySnapshot extends LibraryLimits {
   files: LibraryFile[];
   /** Absent where the library has none. */
   folders?: LibraryFolder[];
-  /** In a team's space: anything but true means that the user may only read. */
+  /** Tells of a team's space: anything but true means that the user may only read. */
   canWrite?: boolean;
   /** The team whose space this is. */
   teamId?: string | null;

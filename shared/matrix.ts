@@ -15,7 +15,7 @@ export interface MatrixWorkspaceSummary {
   /** The user decides for the space: authorisations, labels, reviews, orders. */
   readonly canManage: boolean;
   readonly boundCount: number;
-  /** By which the administrator recognises the space. */
+  /** The administrator recognises the space by this. */
   readonly code?: string;
   /** Publishing authorisations of the current period. */
   readonly used: number;
@@ -23,7 +23,7 @@ export interface MatrixWorkspaceSummary {
   /** Account slots. */
   readonly capacity: number;
   readonly expiresAt?: number;
-  /** In points. */
+  /** Counted in points. */
   readonly balance: number;
   readonly plans: readonly MatrixPlan[];
   readonly orders: readonly MatrixOrder[];
@@ -195,10 +195,10 @@ export interface MatrixVideoTask extends MatrixPayloadFields {
   readonly authType: MatrixAccountType;
   readonly authId: string;
   readonly videoTitle: string;
-  /** Of a traffic account. 1: publish; 2: save as a draft. */
+  /** Traffic accounts only. 1: publish; 2: save as a draft. */
   readonly postType?: 1 | 2;
   readonly privacyLevel?: 'SELF_ONLY' | 'PUBLIC_TO_EVERYONE' | 'MUTUAL_FOLLOW_FRIENDS';
-  /** Of a creator. */
+  /** Creators only. */
   readonly productId?: string;
   readonly productTitle?: string;
 }

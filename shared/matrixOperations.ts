@@ -29,7 +29,7 @@ const assetIds = [
   'folderIds（文本数组）：文件夹的 folderId。两者至少填一项，不传空数组',
 ];
 
-/** Of a task and of an image post alike. */
+/** Tasks and image posts both have these fields. */
 const postFields = [
   'scheduledReleaseTime（文本，可选）：发布时间，UTC，格式 YYYY-MM-DD HH:MM:SS，须在未来。不填则审核后尽快发布',
   'remark（文本，可选）：内部备注，不会发布',

@@ -21,7 +21,7 @@ const MEDIA_EXTENSIONS = {
   'audio/wav': 'wav',
   'audio/flac': 'flac',
   'audio/ogg': 'ogg oga opus',
-  /** Also read as plain text, whatever types they have elsewhere. */
+  /** These too are read as plain text, whatever types they have elsewhere. */
   'text/plain':
     'log yaml yml xml js jsx mjs cjs ts tsx py java go rs css scss less vue sh sql c cpp h hpp cs rb php toml ini jsonl srt vtt tex htm',
 };

@@ -17,6 +17,6 @@ interface MessageMark {
   readonly foreign?: true | undefined;
 }
 
-/** Of a user's message only what the user wrote, without quotations; `text` is what people see. */
+/** What the user wrote in a message, without quotations; `text` is what people see. */
 export const ownWords = ({ foreign }: MessageMark, text: string): string =>
   foreign ? '' : withoutQuotes(text);

@@ -12,7 +12,7 @@ export interface PhoneShare {
   mode: 'snapshot' | 'sync';
   /** The phone may ask for report copies in the session's project. */
   projectId?: string;
-  /** In seconds since 1970, like `updated`. */
+  /** Seconds since 1970, like `updated`. */
   expiresAt: number;
   updated: number;
   version: number;
@@ -24,7 +24,7 @@ export interface PhoneShareView {
   /** The enterprise space that pays, or null for the personal one. */
   spaceId: string | null;
   devices: PhoneDevice[];
-  /** Of this computer, once it is bound. */
+  /** This computer's id, once it is bound. */
   deviceId?: string;
   share?: PhoneShare;
 }
@@ -93,9 +93,9 @@ const EXACT_KEYS = [
 ].join('|');
 
 /**
- * In this order. A path begins with any slash, and what follows it in its line may belong to it. A
- * pattern that looks ahead for its end gives up where it could begin anew: a long text full of such
- * beginnings would take minutes.
+ * The order counts. A path begins with any slash, and what follows it in its line may belong to it.
+ * A pattern that looks ahead for its end gives up where it could begin anew: a long text full of
+ * such beginnings would take minutes.
  */
 const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
   // First, or one of them inside a word would keep that word from being known.
@@ -127,7 +127,7 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
     /(?<=[A-Z\d])_KEY(?:=(?!=)|[^\S\n]+=(?!=).{0,200}?(?<![\w+/-])(?![\d-]{8,15}(?![\w+/-]))(?=[\w+/-]*?\d(?:[A-Za-z]|(?:[\w+/-]*?\d){2}))[\w+/-]{8}).*/g,
     '[凭据已隐藏]',
   ],
-  // Without a colon only what looks like a password: "密码是 abc123", a cell of a table.
+  // Behind "is" only what looks like a password goes: "密码是 abc123", a cell of a table.
   [
     new RegExp(
       `(?:${PASSWORDS}|(?:app|client|corp)[ _-]?secret)["'\`*]{0,3}[^\\S\\n]*(?:为|是|is|\\|)[^\\S\\n]*["'\`*]{0,3}(?=[!-~]{0,64}\\d)[!-~]{6,}`,
@@ -135,7 +135,7 @@ const REDACTIONS: readonly [pattern: RegExp, replacement: string][] = [
     ),
     '[凭据已隐藏]',
   ],
-  // Of a database's address or a command.
+  // The user and password in a database's address or a command.
   [/(?<!\S)[^\s@]{1,200}@(?=(?:tcp|udp|unix)\()/gi, '[凭据已隐藏]'],
   [/(?<=\s-u\s{1,4})[^\s:]{1,64}:\S+/g, '[凭据已隐藏]'],
   [/(?:file:|[a-z]:(?=[\\/])|~(?=\/))?(?:\/|\\\\|(?<=:)\\).*/gi, '[路径已隐藏]'],

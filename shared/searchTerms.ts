@@ -1,4 +1,4 @@
-/** Each Latin word, and of Chinese text, which has no blanks, each two neighbours. */
+/** The Latin words, and each two neighbours of Chinese text, which has no blanks. */
 export function searchTerms(query: string): string[] {
   const runs = query.toLowerCase().match(/[\p{sc=Latin}\d]+|\p{sc=Han}+/gu) ?? [];
   const terms = runs.flatMap((run) => {
@@ -9,8 +9,8 @@ export function searchTerms(query: string): string[] {
 }
 
 /**
- * Those whose text has a word of the query, the best matches first, and of equally good ones those
- * with the rarer word; all when it has no words.
+ * Finds the items whose text has a word of the query, the best matches first, and of equally good
+ * ones those with the rarer word. Without any words it answers all.
  */
 export function findByTerms<Item>(
   items: readonly Item[],

@@ -11,7 +11,7 @@ export const isSecretField = (name: string): boolean => SECRET_KEY.test(name);
 export const isCredentialName = (name: string): boolean =>
   /auth|key|token|secret|passw|cookie|credential/i.test(name);
 
-/** In this order: each pattern keeps what its first group holds and masks the rest. */
+/** The order counts. Each pattern keeps what its first group holds and masks the rest. */
 const SECRETS: readonly [pattern: RegExp, replacement: string][] = [
   [
     /(-----BEGIN [A-Z0-9 ]{0,40}PRIVATE KEY-----)[^]*?(?:-----END [A-Z0-9 ]{0,40}PRIVATE KEY-----|$)/gi,

@@ -25,7 +25,7 @@ export const listSkills = (instructions: string): ChosenSkill[] =>
 interface SkillSections {
   /** What stands before them. */
   readonly body: string;
-  /** As they stand in the text. */
+  /** The skills as they stand in the text. */
   readonly instructions: string;
 }
 

@@ -44,10 +44,10 @@ export function buildWhatIsStale(mode: Mode = usesElectron ? 'production' : 'sta
   const state = stateOfSources(mode);
   if (existsSync(mark) && readFileSync(mark, 'utf8') === state) return;
   console.log('Building…');
-  // One that is broken off may leave another mode's program.
+  // A build that is broken off may leave another mode's program.
   rmSync(mark, { force: true });
   const vite = join(root, 'node_modules', 'vite', 'bin', 'vite.js');
-  // In processes of their own: a build sets NODE_ENV for all that this one starts afterwards.
+  // Each runs in its own process: a build sets NODE_ENV for all that this one starts.
   run([vite, 'build', '--logLevel', 'error', '--mode', mode]);
   run([join(import.meta.dirname, 'buildAgentServer.ts')]);
   run([join(import.meta.dirname, 'buildToolsFolder.ts')]);

@@ -41,7 +41,7 @@ function copyProgram(source: string, target: string): void {
   try {
     if (process.platform !== 'win32') return linkSync(source, target);
   } catch {
-    // It lies on another disk, or belongs to the system.
+    // The program lies on another disk, or belongs to the system.
   }
   copyFileSync(source, target);
 }
@@ -55,7 +55,7 @@ function copyNode(runtime: string): void {
   const licence = folders.map((folder) => join(folder, 'LICENSE')).find((path) => existsSync(path));
   if (licence) copyFileSync(licence, join(dirname(runtime), 'LICENSE'));
   if (spawnSync(runtime, ['--version']).status === 0) return;
-  // That of some package managers needs libraries beside it.
+  // The Node.js of some package managers needs libraries beside it.
   console.warn('This Node.js runs only in its own place: a build with it cannot be installed.');
   rmSync(runtime);
   symlinkSync(process.execPath, runtime);

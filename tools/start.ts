@@ -13,7 +13,7 @@ import { buildWhatIsStale, usesElectron } from './build.ts';
 const CLOUD_PORT = 47_320;
 const CLOUD_START_LIMIT_MS = 60_000;
 const PROOF_LIMIT_MS = 3_000;
-/** Where Chromium's own list of inspectable pages looks first. */
+/** Chromium's own list of inspectable pages looks here first. */
 const DEBUGGING_PORT = 9_222;
 /** The application ends with it when it wants to be started again, as after signing out. */
 const RESTART_CODE = 75;

@@ -86,7 +86,7 @@ export class BackendLeaseManager {
     return this.#leasesByWindowId.get(windowId) ?? null;
   }
 
-  /** The same, once an agent server that is still starting is there. */
+  /** Waits for an agent server that is still starting. */
   async whenStarted(windowId: number): Promise<BackendLease | null> {
     await this.#expected.get(windowId);
     return this.get(windowId);

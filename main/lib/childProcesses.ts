@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 /** How long a process may take to end by itself before it is killed. */
 const END_GRACE_MS = 5_000;
-/** The same while the core itself is going down, when nothing else can run any more. */
+/** How long it may take while the core itself is going down, when nothing else can run any more. */
 const LAST_GRACE_MS = 250;
 
 const living = new Set<ChildProcess>();

@@ -88,7 +88,7 @@ const ownModels: Model[] = [
   { ...plain, id: 'demo-image', kind: 'image', defaultContext: 0, maxContext: 0 },
 ];
 
-/** For each preset the models from the best one on. */
+/** Each preset lists the models from the best one on. */
 const routingOrders = {
   quick: ['orvane-demo-lite', 'nemotron-demo', 'orvane-demo', 'orvane-demo-max'],
   balanced: ['nemotron-demo', 'orvane-demo', 'orvane-demo-lite'],

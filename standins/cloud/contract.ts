@@ -63,7 +63,7 @@ export interface Service {
   upstream: Upstream | null;
   /** Further names under which the demonstration model answers. */
   extraModels: string[];
-  /** By id, while they are under way; a restart forgets them. */
+  /** Uploads under way, keyed by id; a restart forgets them. */
   uploads: Map<string, Upload>;
   officeLinks: Map<string, OfficeLink>;
   /** Authorisations by scan that have begun, by the code in the address of their page. */
@@ -77,7 +77,7 @@ export interface CloudRequest {
   query: URLSearchParams;
   headers: IncomingMessage['headers'];
   body: { [key: string]: unknown };
-  /** Of the body, in bytes. */
+  /** The bytes of the body. */
   size: number;
   /** The signed-in account, on routes that ask for an access token. */
   account: Account;

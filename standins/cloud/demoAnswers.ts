@@ -39,7 +39,7 @@ function findCommand(messages: ChatMessage[]): { name: string; rest: string } | 
   return command ? { name: command[1] ?? '', rest: command[2] ?? '' } : null;
 }
 
-/** Its id comes from the conversation: the same each time, and another with each turn. */
+/** The id comes from the conversation: the same each time, and another with each turn. */
 function toolCall({ messages }: ChatCall, name: string, input: string, index = 0): Delta {
   const id = `call_${hash('sha256', JSON.stringify(messages)).slice(0, 12)}_${index}`;
   const called = { name, arguments: input || '{}' };

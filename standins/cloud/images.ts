@@ -5,7 +5,7 @@ import { billingOf, chargeCall, checkBilling } from './enterprise/billing.ts';
 import { demoPicture } from './pictures.ts';
 
 const SIZES = ['1024x1024', '1536x864', '864x1536'];
-/** One, two and four points. */
+/** These are one, two and four points. */
 const quotaByQuality = new Map([
   ['low', 5_000],
   ['medium', 10_000],

@@ -139,7 +139,7 @@ export function demoPicture(width: number, height: number, seed: number): Buffer
 }
 
 interface Shape {
-  /** Its middle and half its size. */
+  /** The middle and half the size. */
   at: readonly [x: number, y: number, halfWidth: number, halfHeight: number];
   corner: number;
   ink: number;

@@ -7,7 +7,7 @@ const months = Array.from({ length: 120 }, (_, index) => {
   return `第 ${index + 1} 个月：示例一店售出 ${900 + index * 7} 杯，示例二店售出 ${1_200 - index * 3} 杯。`;
 });
 
-/** On a domain that is kept for examples. The last one is too long for one piece. */
+/** These lie on a domain that is kept for examples. The last one is too long for one piece. */
 const pages = [
   {
     name: 'search',

@@ -64,7 +64,7 @@ export interface CloudOptions {
   upstream?: Upstream;
   /** Further names of the demonstration model, such as "gpt-demo". */
   extraModels?: string[];
-  /** With it the cloud proves to later starts that it is the user's own. */
+  /** The cloud proves by this to later starts that it is the user's own. */
   secret?: string | undefined;
 }
 
@@ -73,7 +73,7 @@ export interface Cloud {
   state: CloudState;
   /** The value of the `X-Control-Key` header that the control routes ask for. */
   controlKey: string;
-  /** For tests: disturbs the next request to a path, or for one action of an area. */
+  /** Tests disturb by this the next request to a path, or for one action of an area. */
   disturbNext(target: string | { area: string; action: string }, disturbance: Disturbance): void;
   stop(): Promise<void>;
 }
@@ -240,7 +240,7 @@ async function readBytes(request: IncomingMessage): Promise<Buffer> {
     size += chunk.length;
     if (size <= BODY_LIMIT) chunks.push(chunk);
   }
-  // Only now: a caller that is still sending would see a broken connection and not the answer.
+  // Refused only now: a caller that is still sending would see a broken connection instead.
   if (size > BODY_LIMIT) throw new Refusal(413, '提交内容过长。');
   return Buffer.concat(chunks);
 }

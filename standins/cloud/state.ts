@@ -312,7 +312,7 @@ export class CloudState {
   }
 }
 
-/** To the half unit. */
+/** Rounds to half a unit of quota. */
 export const toQuota = (points: number) => Math.round(points * QUOTA_PER_POINT * 2) / 2;
 
 function sealPassword(password: string) {

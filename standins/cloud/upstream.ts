@@ -32,7 +32,7 @@ async function ask(upstream: Upstream, { body, signal }: CloudRequest, alias: st
     throw new Refusal(502, '上游模型服务没有回答。');
   });
   if (reply.ok) return reply;
-  // Its text may quote the key.
+  // The text of a refusal may quote the key.
   await reply.body?.cancel();
   // Passed on as it is, a refused key would look like a lost account.
   if (reply.status === 401 || reply.status === 403) {

@@ -53,7 +53,7 @@ class CommandLine {
     return this.#switches.has(name) || process.argv.includes(`--${name}`) || !!argumentValue(name);
   }
 
-  /** For the start of Chromium. */
+  /** Chromium is started with these. */
   toArguments(): string[] {
     const given = ['remote-debugging-port', 'proxy-server'].flatMap((name) => {
       const value = argumentValue(name);
@@ -95,7 +95,7 @@ class App extends EventEmitter {
   }
 
   setAppUserModelId(): void {
-    // Only the task bar of Windows asks for it, which shows none of these windows.
+    // Only the task bar of Windows asks for the id, and it shows none of these windows.
   }
 
   getAppPath(): string {
@@ -195,7 +195,7 @@ class App extends EventEmitter {
     void this.#end(exitCode);
   }
 
-  /** For the layer: what the user must still read keeps the program running. */
+  /** Beside Electron's API: what the user must still read keeps the program running. */
   holdExit(work: Promise<unknown>): void {
     this.#beforeExit.push(work);
   }
@@ -228,7 +228,7 @@ class App extends EventEmitter {
   async #end(exitCode: number): Promise<void> {
     this.emit('quit', createEvent({}), exitCode);
     await Promise.allSettled(this.#beforeExit);
-    // Else the next start would find the profile still in use.
+    // The next start would find the profile still in use.
     await closeBrowsers();
     this.#lock?.release();
     this.#relaunch?.();

@@ -1,4 +1,4 @@
-/** As much of the Model Context Protocol as a server of document tools needs. */
+/** The part of the Model Context Protocol that a server of document tools needs. */
 
 type Fields = Record<string, unknown>;
 
@@ -45,7 +45,7 @@ async function callTool(pages: readonly (readonly McpTool[])[], params: Fields) 
   }
 }
 
-/** Nothing for a message that wants no answer. */
+/** Answers nothing to a message that wants no answer. */
 export async function answerMcp(
   { id, method, params = {} }: McpMessage,
   pages: readonly (readonly McpTool[])[],

@@ -17,7 +17,7 @@ export interface Disturbance {
 
 export interface RunningDouble<Kind extends Double> {
   double: Kind;
-  /** Where it listens. */
+  /** The address at which it listens. */
   address: string;
   /** The requests that have reached it, oldest first. */
   requests: ServiceRequest[];
@@ -74,7 +74,7 @@ export async function startDouble<Kind extends Double>(double: Kind): Promise<Ru
   };
 }
 
-/** For `ORVANE_ORIGIN_MAP`. */
+/** The value of `ORVANE_ORIGIN_MAP`. */
 export function originMapOf(running: readonly RunningDouble<Double>[]): string {
   return running
     .flatMap(({ double, address }) =>

@@ -6,7 +6,7 @@ interface Sound {
 }
 
 const WINDOW_MS = 20;
-/** Where speech differs most, in Hz. */
+/** Speech differs most at these frequencies, in Hz. */
 const BANDS = [250, 400, 600, 850, 1_150, 1_500, 2_000, 2_600, 3_300];
 /** How alike two recordings of the same words are at least; others stay below 0.5. */
 const SAME_WORDS = 0.6;

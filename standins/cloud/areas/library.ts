@@ -133,7 +133,7 @@ export function libraryArea(service: Service): Area {
     delete: changing((library, data) => {
       const file = findFile(library, data);
       library.space.files = library.space.files.filter((known) => known !== file);
-      // Only then the bytes: no file that is listed may lack them, whatever happens in between.
+      // The bytes go last: no file that is listed may lack them, whatever happens in between.
       state.save();
       files.remove(file.id);
     }),

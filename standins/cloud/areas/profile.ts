@@ -12,7 +12,7 @@ import type { Account } from '../state.ts';
 
 const WELCOME_POINTS = 100;
 
-/** Each may also be empty. */
+/** Each field may also be empty. */
 const fields = [
   { name: 'nickname', form: /^.{0,40}$/u, refusal: '昵称不能超过 40 个字符。' },
   { name: 'email', form: /^(?=.{0,120}$)([^\s@]+@[^\s@]+)?$/, refusal: '邮箱无效。' },

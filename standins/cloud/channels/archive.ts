@@ -16,7 +16,7 @@ const fresh = () => ({
   corp: '',
   versions: [] as number[],
   lastSync: 0,
-  /** When the last conversation ended, in milliseconds. */
+  /** Milliseconds since 1970, when the last conversation ended. */
   until: 0,
   /** How many messages have been read. */
   read: 0,

@@ -8,7 +8,7 @@ import { findAuthorised } from './scans.ts';
 
 const LARGEST_FILE = 8 * 1024 * 1024;
 
-/** Of the agent's operations, those that have a state here; the others are simply accepted. */
+/** These operations of the agent have a state here; the others are simply accepted. */
 const appPaths = new Map([
   ['draft_count', 'draft/count'],
   ['draft_add', 'draft/add'],

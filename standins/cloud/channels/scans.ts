@@ -40,9 +40,9 @@ export interface Authorisation {
   account: string;
   name: string;
   state: 'connected';
-  /** In Unix seconds. */
+  /** Seconds since 1970. */
   verified: number;
-  /** Another number after each scan. */
+  /** Each scan leaves another number. */
   updated: number;
   official?: OfficialAccount;
 }

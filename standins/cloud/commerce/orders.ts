@@ -47,7 +47,7 @@ const seededOrders = (
   return offer ? [{ ...offer, ...order, id, requestId: id, accountId: DEMO_ID }] : [];
 });
 
-/** Of all accounts, newest first. */
+/** The newest comes first. */
 const allOrders = ({ state }: Service): Order[] =>
   state.section('commerce', { orders: seededOrders }).orders;
 

@@ -16,7 +16,7 @@ export interface StoredDocument {
   /** Counts the changes. */
   revision: number;
   uploadedBy: number;
-  /** In seconds. */
+  /** Seconds since 1970. */
   uploadedAt: number;
 }
 
@@ -39,7 +39,6 @@ export interface Team {
   history: { accountId: number; action: string; at: number }[];
 }
 
-/** Of all accounts. */
 export const allTeams = ({ state }: Service): Team[] =>
   state.section('enterprise', { teams: [] as Team[] }).teams;
 
@@ -60,7 +59,7 @@ export function checkRole(team: Team, account: Account, allowed: readonly Role[]
   throw new Refusal(403, roleRefusals.get(allowed) ?? '只有企业管理员可以进行此操作。');
 }
 
-/** One that the account does not belong to is as unknown as one that is not there. */
+/** A team that the account does not belong to is as unknown as one that is not there. */
 export function findTeam(service: Service, account: Account, teamId: unknown): Team {
   const team = teamsOf(service, account).find(({ id }) => id === teamId);
   if (!team) throw new Refusal(404, '找不到这个企业，或你已不是它的成员。');

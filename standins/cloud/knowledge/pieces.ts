@@ -30,7 +30,7 @@ function unitsOf(text: string): string[] {
   });
 }
 
-/** Of whole lines or sentences. A heading stays with what it stands over. */
+/** Pieces are whole lines or sentences. A heading stays with what it stands over. */
 function cutIntoPieces(text: string): string[] {
   const pieces = [''];
   for (const unit of unitsOf(text)) {
@@ -49,7 +49,7 @@ const normalize = (text: string) => text.normalize('NFKC').toLowerCase();
 const word = /[\p{Script=Latin}\d]+(?:[.-][\p{Script=Latin}\d]+)*|\p{Script=Han}+/gu;
 const isHan = (text: string) => /^\p{Script=Han}/u.test(text);
 
-/** Each word, and of Chinese text each character and each two neighbours. */
+/** Counts words, and in Chinese text each character and each two neighbours. */
 function countTerms(text: string): Map<string, number> {
   const counts = new Map<string, number>();
   const add = (term: string) => counts.set(term, (counts.get(term) ?? 0) + 1);

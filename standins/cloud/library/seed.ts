@@ -8,7 +8,7 @@ import { emptySpace, newId, type Space, type StoredFile } from './spaces.ts';
 
 const DAY_MS = 86_400_000;
 
-/** Those without a folder lie in the root. The newest comes first. */
+/** Files without a folder lie in the root. The newest comes first. */
 const seedFiles: { name: string; folder?: string; read: () => Buffer | Promise<Buffer> }[] = [
   { name: '欢迎使用资料库.md', read: () => readSeed('welcome.md') },
   { name: '周会记录.txt', read: () => readSeed('meeting.txt') },
@@ -58,7 +58,7 @@ export async function seedLibrary(service: Service, account: Account, space: Spa
   state.save();
 }
 
-/** For tests and benches that need a full library: `count` small files for an account. */
+/** Tests and benches fill a library by this: `count` small files for an account. */
 export function libraryRoutes({ state, files, now }: Service): Route[] {
   return [
     {

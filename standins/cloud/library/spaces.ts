@@ -6,7 +6,7 @@ export interface StoredFile {
   size: number;
   /** Null for the root. */
   folderId: string | null;
-  /** In milliseconds. */
+  /** Milliseconds since 1970. */
   createdAt: number;
 }
 

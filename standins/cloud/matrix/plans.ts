@@ -21,7 +21,7 @@ export const plans = [
   },
 ];
 
-/** Of the space, newest first. Only its owner buys by WeChat, with orders of his own. */
+/** The newest comes first. Only the owner of a space buys by WeChat, with orders of his own. */
 function ordersOfSpace(service: Service, { scope, space, billing, account }: OpenSpace) {
   const ownerId = billing.team?.members.find(({ role }) => role === 'owner')?.accountId;
   const owner = service.state.accountOfId(ownerId ?? account.id) ?? account;
@@ -100,7 +100,7 @@ export function buyPlan(service: Service, open: OpenSpace, data: Data) {
   const { name, priceFen, points, accounts, days } = plan;
   if (method === 'wechat') {
     if (!service.wechatPay) throw new Refusal(403, '微信扫码暂未开放。');
-    // It brings no points: what it grants stands in `matrix`.
+    // The order brings no points: what it grants stands in `matrix`.
     const goods = { id: planId, name, priceFen, points: 0, cadence: 'matrix' };
     const order = addOrder(service, account, goods, requestId, { scope, accounts, days });
     return { id: order.id, state: order.state };

@@ -44,7 +44,7 @@ export interface MatrixTask {
   title: string;
   fileIds: string[];
   scheduledReleaseTime?: string | undefined;
-  /** In milliseconds. */
+  /** Milliseconds since 1970. */
   createdAt: number;
   /** A status that no longer changes. */
   fixedStatus?: number;
@@ -58,13 +58,13 @@ export interface MatrixRequest {
   title: string;
   state: 'pending' | 'rejected' | 'submitting' | 'submitted' | 'failed' | 'unknown';
   actor: string;
-  /** In seconds. */
+  /** Seconds since 1970. */
   createdAt: number;
   taskIds?: string[];
   payload: Data;
 }
 
-/** One that was granted or bought with points; those paid by WeChat are the account's orders. */
+/** Orders that were granted or bought with points; those paid by WeChat are the account's. */
 export interface MatrixOrder {
   id: string;
   requestId: string;
@@ -76,7 +76,7 @@ export interface MatrixOrder {
   points: number;
   accounts: number;
   days: number;
-  /** Both in seconds. */
+  /** Seconds since 1970, like the next one. */
   createdAt: number;
   paidAt?: number;
 }

@@ -13,7 +13,7 @@ const MOST_COLUMNS = 50;
 
 type Parts = (path: string) => Promise<Element | null>;
 
-/** Whatever prefix they have, and however deep they lie. */
+/** Finds the elements whatever prefix they have, and however deep they lie. */
 function elementsIn(parent: Element | null | undefined, name: string): Element[] {
   return parent ? Array.from(parent.getElementsByTagNameNS('*', name)) : [];
 }

@@ -30,7 +30,7 @@ export function appendRow(share: Share, row: Omit<Row, 'seq'>): void {
   share.rows.push({ ...row, seq: versionOf(share) + 1 });
 }
 
-/** With a device go its shares and what the phone still wanted from it. */
+/** A device takes along its shares and what the phone still wanted from it. */
 export function revokeDevice(space: PhoneSpace, deviceId: string): void {
   const gone = space.shares.filter((share) => share.deviceId === deviceId).map(({ id }) => id);
   space.devices = space.devices.filter(({ id }) => id !== deviceId);
@@ -115,7 +115,7 @@ export function deviceActions(service: Service): Area {
       service.state.save();
       return {};
     },
-    /** Those that have ended stay until they are revoked or replaced. */
+    /** Shares that have ended stay until they are revoked or replaced. */
     'share-list': asDevice(({ space }) => ({
       items: space.shares.map((share) => {
         const { id: shareId, deviceId, sessionId, mode, projectId, expiresAt, updated } = share;

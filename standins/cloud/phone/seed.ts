@@ -89,7 +89,7 @@ const talks: { title: string; turns: Turn[]; more?: Partial<Conversation> }[] = 
   { title: '示例：菜谱', turns: [['番茄炒蛋怎么做', '示例回答：先炒蛋，再炒番茄。']] },
 ];
 
-/** More than a list shows at first, and one that is longer than a page. */
+/** There are more than a list shows at first, and one is longer than a page. */
 export function seededConversations(now: number): Conversation[] {
   return talks.map(({ title, turns, more }, index) => ({
     id: idOf(title),

@@ -25,7 +25,7 @@ export interface Share {
   mode: string;
   projectId?: string;
   projectName?: string;
-  /** In seconds, as every time here. */
+  /** Seconds since 1970, as every time here. */
   expiresAt: number;
   updated: number;
   rows: Row[];

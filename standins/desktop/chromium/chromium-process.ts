@@ -28,7 +28,7 @@ const program = process.env['CHROMIUM'] ?? 'chromium';
 const headlessSwitches = [
   '--headless=new',
   '--screen-info={1920x1080}',
-  // Else clicks and keys are lost on a page that has loaded but is not drawn yet.
+  // Clicks and keys would be lost on a page that has loaded but is not drawn yet.
   '--allow-pre-commit-input',
 ];
 
@@ -49,7 +49,7 @@ export class ProtocolSession {
 
   readonly send: CDPSession['send'] = (method, params) => this.#write(method, params ?? {});
 
-  /** For commands whose failure means only that the page is gone meanwhile. */
+  /** Sends commands whose failure means only that the page is gone meanwhile. */
   readonly tell: (...command: Parameters<CDPSession['send']>) => void = (method, params) => {
     this.#write(method, params ?? {}).catch(() => {});
   };
@@ -285,7 +285,7 @@ async function tryStart(options: ChromiumOptions): Promise<Chromium> {
       '--remote-debugging-pipe',
       '--no-startup-window',
       `--user-data-dir=${options.dataFolder}`,
-      // Where Electron keeps it; Chromium would choose the user's cache folder.
+      // Electron keeps the cache here; Chromium would choose the user's cache folder.
       `--disk-cache-dir=${options.dataFolder}`,
       '--no-first-run',
       '--password-store=basic',

@@ -57,7 +57,7 @@ export function createEmbeddedViews(
   }
 
   function createView(id: string) {
-    // Beside the body: the page watches that for changes which move the view.
+    // It stands beside the body, which the page watches for changes that move the view.
     const host = document.createElement('desktop-view');
     host.style.cssText = 'all: initial; position: fixed; z-index: 2147483000; display: none;';
     const canvas = document.createElement('canvas');

@@ -92,7 +92,7 @@ export function reportPageEvents(
     'keydown',
     (event) => {
       if (!mayBeShortcut(event)) return;
-      // Behind the listeners that the page has put on the window meanwhile.
+      // It moves behind the listeners that the page has put on the window meanwhile.
       window.removeEventListener('keydown', answerShortcut);
       window.addEventListener('keydown', answerShortcut);
       if (!ask('key', describeKey(event))) return;

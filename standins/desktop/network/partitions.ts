@@ -28,7 +28,7 @@ export class Session extends EventEmitter {
   readonly webRequest = new WebRequest();
   readonly protocol: SessionProtocol;
   readonly partition: string;
-  /** For the layer: what `webContents` show of this partition. */
+  /** Beside Electron's API: what `webContents` show of this partition. */
   readonly openPages = new Set<Page>();
   verifyCertificate: VerifyProc | null = null;
   #context: ReturnType<typeof createMemoryContext> | undefined;
@@ -61,7 +61,7 @@ export class Session extends EventEmitter {
     this.#permissionHandler = handler;
   }
 
-  /** For the layer. Pages outside the windows' partition get no permission, whatever it says. */
+  /** Beside Electron's API. Pages outside the windows' partition get no permission. */
   get permissionHandler(): PermissionHandler | null | undefined {
     return this.partition === WINDOW_PARTITION ? this.#permissionHandler : undefined;
   }
@@ -82,7 +82,7 @@ export class Session extends EventEmitter {
     return host ? `PROXY ${host}` : 'DIRECT';
   }
 
-  /** For the layer: the proxy as the environment variables that Node understands. */
+  /** Beside Electron's API: the proxy as the environment variables that Node understands. */
   get proxyEnvironment(): Record<string, string> {
     const { proxyRules: proxy, proxyBypassRules = '' } = this.#proxy;
     return proxy ? { HTTP_PROXY: proxy, HTTPS_PROXY: proxy, NO_PROXY: proxyBypassRules } : {};
@@ -123,7 +123,7 @@ export class Session extends EventEmitter {
   /** Answers to a site's password question last as long as the process, which ends with the data. */
   async clearAuthCache(): Promise<void> {}
 
-  /** For the layer: a page that belongs to this partition until it is closed. */
+  /** Beside Electron's API: a page that belongs to this partition until it is closed. */
   async openPage(): Promise<Page> {
     if (this.isPersistent()) return openPersistentPage(this.partition);
     this.#context ??= createMemoryContext(this.#proxy);

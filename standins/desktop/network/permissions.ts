@@ -12,7 +12,7 @@ export type PermissionHandler = (
   details: { requestingUrl: string; isMainFrame: boolean },
 ) => void;
 
-/** By Electron's names: Chromium's permission, and what a frame would inherit from its page. */
+/** Keyed by Electron's names: Chromium's permission, and what a frame would inherit. */
 const permissions = {
   media: { descriptor: { name: 'microphone' }, features: ['microphone', 'camera'] },
   'clipboard-read': { descriptor: { name: 'clipboard-read' }, features: ['clipboard-read'] },

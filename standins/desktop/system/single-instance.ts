@@ -101,7 +101,7 @@ export class InstanceLock {
     }
   }
 
-  /** Of several starts that find the same dead owner only one may remove its lock. */
+  /** Several starts may find the same dead owner, but only one may remove its lock. */
   #removeStaleLock(): boolean {
     const owner = readOwner(this.#lockFile);
     if (owner === null) return true;

@@ -7,7 +7,7 @@ import { appEvents } from '../events.ts';
 /** Some programs that open a file keep the opener running until they end. */
 const OPENER_LIMIT_MS = 2_000;
 const CLOCK_STEP_MS = 5_000;
-/** So much more on the wall clock than on the other one means that the machine slept. */
+/** The machine slept when the wall clock is this far ahead of the other one. */
 const SLEEP_SIGN_MS = 10_000;
 
 async function openByDesktop(target: string): Promise<void> {

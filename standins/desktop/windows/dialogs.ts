@@ -89,7 +89,7 @@ class DialogWindow {
     const page = await openWindowPage();
     const { chromium, targetId } = page;
     const { browser } = chromium;
-    // One whose own page has crashed could never be answered.
+    // A dialog whose own page has crashed could never be answered.
     for (const end of ['Target.targetDestroyed', 'Target.targetCrashed'] as const) {
       browser.on(end, (event) => {
         if (event.targetId === targetId) this.#closed.resolve(null);

@@ -109,14 +109,14 @@ export class EmbeddedPage {
       session.tell('Page.handleJavaScriptDialog', { accept: type === 'alert' });
     });
     this.#stop = session.on('Page.screencastFrame', ({ data, sessionId }) => {
-      // At once: the browser drops pictures while it waits for this, also the last one of a page.
+      // Told at once: the browser drops pictures while it waits, also the last one of a page.
       session.tell('Page.screencastFrameAck', { sessionId });
       this.#endWait();
       void this.#draw(data);
     });
   }
 
-  /** One at a time; of those that come meanwhile only the newest is drawn. */
+  /** Pictures are drawn one at a time; of those that come meanwhile only the newest is. */
   async #draw(picture: string): Promise<void> {
     const isDrawing = this.#newestPicture !== undefined;
     this.#newestPicture = picture;

@@ -28,7 +28,7 @@ class IpcMain extends EventEmitter {
     this.#handlers.set(channel, handler);
   }
 
-  /** For the layer: the answer of the channel's handler. */
+  /** Beside Electron's API: the answer of the channel's handler. */
   async answer(channel: string, event: object, args: unknown[]): Promise<unknown> {
     const handler = this.#handlers.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);

@@ -1,7 +1,7 @@
 import { appEvents, createEvent } from '../events.ts';
 import type { BrowserWindow } from './windows.ts';
 
-/** In the order in which they were opened. */
+/** The windows stand in the order in which they were opened. */
 export const openWindows = new Set<BrowserWindow>();
 
 let focused: BrowserWindow | null = null;

@@ -41,7 +41,7 @@ export class WebContentsView {
 
   setBackgroundColor(_color: string): void {}
 
-  /** For the window's content view. */
+  /** The window's content view calls this. */
   attach(window: BrowserWindow | null): void {
     this.#embedded?.remove();
     this.#window = window;

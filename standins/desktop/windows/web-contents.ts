@@ -182,8 +182,8 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   }
 
   /**
-   * For the layer: asks the page whether it may go, and the core when the page says no. What the
-   * user does to the browser's window itself is left to the browser's own question.
+   * Beside Electron's API: asks the page whether it may go, and the core when the page says no. The
+   * browser's own question answers what the user does to the browser's window itself.
    */
   async mayUnload(): Promise<boolean> {
     if (this.#isCrashed || this.#isLoading) return true;
@@ -273,7 +273,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     });
   }
 
-  /** For the layer: presses Ctrl and a key, which the browser answers unless the page does. */
+  /** Beside Electron's API: presses Ctrl and a key, which the page may answer first. */
   pressBrowserKey(key: string, keyCode: number): void {
     const codes = { windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode };
     this.#tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', modifiers: 2, key, ...codes });
@@ -298,7 +298,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
   readonly delete = () => this.#edit('Delete');
   readonly selectAll = () => this.#edit('SelectAll');
 
-  /** For the layer: runs one of its functions in the preload's world. */
+  /** Beside Electron's API: runs one of its functions in the preload's world. */
   async callInPage<Args extends unknown[], Result>(
     func: (...args: Args) => Result,
     ...args: Args
@@ -313,7 +313,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     });
   }
 
-  /** For the layer: calls what its script keeps in the preload's world; nothing without a page. */
+  /** Beside Electron's API: calls what its script keeps in the preload's world, if any. */
   async callPreloadWorld(
     object: 'desktopReceiver' | 'desktopViews',
     method: string,
@@ -330,7 +330,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     });
   }
 
-  /** For the layer: what shows where the page draws nothing, as `#RRGGBB` or `#AARRGGBB`. */
+  /** Beside Electron's API: what shows where the page draws nothing, as `#RRGGBB` or `#AARRGGBB`. */
   setGround(color: string): void {
     const [b = 0, g = 0, r = 0, alpha = 255] =
       color
@@ -356,7 +356,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     this.#onDestroyed();
   }
 
-  /** For the layer: lets the page run its last scripts, whose messages still arrive. */
+  /** Beside Electron's API: lets the page run its last scripts, whose messages still arrive. */
   leave(): void {
     this.#endTarget();
     setTimeout(() => this.#onDestroyed(), UNRESPONSIVE_MS).unref();
@@ -390,7 +390,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD }),
-      // For the paths of picked files only.
+      // Only the paths of picked files need this.
       preload && session.send('Debugger.enable'),
       ...this.#addScripts(session),
       javascript === false && session.send('Emulation.setScriptExecutionDisabled', { value: true }),
@@ -545,7 +545,7 @@ export class WebContents extends EventEmitter implements DocumentOwner {
     this.emit('did-fail-load', createEvent({}), errorCodes[name] ?? -2, name, url, true);
   }
 
-  /** For a load that the core began, the browser has told of the failure before. */
+  /** The browser has told before when a load fails that the core began. */
   #onErrorPage(url: string): void {
     const isKnown = this.#failedUrl === url;
     this.#failedUrl = '';

@@ -51,7 +51,7 @@ export class BrowserWindow extends EventEmitter {
   readonly id = ++lastId;
   readonly webContents: WebContents;
   readonly contentView = new ContentView(this);
-  /** For the layer: one sees what lies behind the window. */
+  /** Beside Electron's API: one sees what lies behind the window. */
   readonly isTransparent: boolean;
   /** What is on screen: the window's own page, or one that shows it as a picture. */
   readonly #surface: WebContents;
@@ -436,7 +436,7 @@ export class BrowserWindow extends EventEmitter {
     this.webContents.on('destroyed', () => this.#onClosed());
   }
 
-  /** For the layer: something happened in the window's page. */
+  /** Beside Electron's API: something happened in the window's page. */
   onNotice({ name, detail }: PageNotice): unknown {
     if (!hasNoDisplay && !isOverlayOpening()) {
       if (name === 'focus') moveFocus(this);
@@ -492,7 +492,7 @@ export class BrowserWindow extends EventEmitter {
     focusedWindows.delete(this);
     if (this.isFocused()) moveFocus(null);
     Object.defineProperty(this, 'id', {
-      // As on Electron: whoever still needs it has noted it before.
+      // Electron does the same: whoever still needs the id has noted it before.
       get: () => {
         throw new TypeError('Object has been destroyed');
       },

@@ -15,7 +15,7 @@ interface Model {
   id: number;
   name: string;
   description: string;
-  /** In points. */
+  /** Counted in points. */
   price: number;
   [more: string]: unknown;
 }

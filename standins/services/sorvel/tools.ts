@@ -107,7 +107,7 @@ const storyTools: Record<string, SorvelTool> = {
   },
 };
 
-/** By what follows "sorvel_" in their names. */
+/** Keyed by what follows "sorvel_" in their names. */
 export const sorvelTools: Record<string, SorvelTool> = {
   context: {
     description: '当前账号与站点',

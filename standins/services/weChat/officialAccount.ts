@@ -78,7 +78,7 @@ const followers = Array.from({ length: 250 }, (_, index) => {
 interface Call {
   account: OfficialAccount;
   given: Fields;
-  /** In seconds. */
+  /** Seconds since 1970. */
   now: number;
 }
 
@@ -112,7 +112,7 @@ function pageOf(items: Fields[], { given }: Call) {
   return { total_count: items.length, item_count: item.length, item };
 }
 
-/** As lists show them: with their text only when it is asked for. */
+/** Lists show articles with their text only when it is asked for. */
 function newsOf({ articles }: Draft, { given }: Call, url?: string) {
   const news = articles.map(({ content, ...article }, index) => ({
     ...article,

@@ -1,4 +1,4 @@
-/** In points: an A4 page. */
+/** An A4 page, measured in points. */
 const PAGE = { width: 595, height: 842, margin: 72 };
 const SIZE = { title: 18, text: 11 };
 const LINE_HEIGHT = 17;
