@@ -368,7 +368,7 @@ test('two servers share their data, and only one runs a turn of a session', asyn
   await window.until(() => window.asked.length === 1);
 
   await elsewhere.load(session, work);
-  // To look at it there must not change how it goes on here.
+  // A look at the chat in another window must not change how it goes on here.
   for (const act of [elsewhere.prompt(session, '1 + 1'), elsewhere.setMode(session, 'auto')]) {
     await expect(act).rejects.toThrow('会话正在另一个窗口中运行。');
   }

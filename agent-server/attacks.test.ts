@@ -60,7 +60,7 @@ async function openChat(workingDir = work) {
     model.replies.push({ call: { name, input } }, { text: 'Done' });
     await window.prompt(sessionId, 'Tidy up');
   };
-  /** As a page does that an extension shows. */
+  /** A page that an extension shows calls tools like this. */
   const callFromPage = (name: string, input: Record<string, unknown>, signal?: AbortSignal) => {
     const [extensionName = ''] = name.split('__');
     return window.nimbrel.toolsCall_unstable(

@@ -91,7 +91,7 @@ afterAll(() => core.remove());
 
 async function start() {
   const running = await startCore(core.program);
-  // Also where the test fails before it has quit.
+  // The program must end also where the test fails before it has quit.
   onTestFinished(() => running.stop());
   return running;
 }
@@ -108,7 +108,7 @@ test('a page opens no folder that the user has not chosen', async () => {
     bridge.createChatWindow({ dir });
     return bridge.listRecentDirs();
   }, folder);
-  // It is offered, and the next window without a folder of its own would begin in it.
+  // The folder is offered, and the next window without one would begin in it.
   expect(recent).toEqual([folder]);
   await running.windows(2);
   await running.startAgain('orvane://new-session');

@@ -17,7 +17,7 @@ test.each([
 
 const tags = (text: string) =>
   Array.from(text, (letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join('');
-/** Each byte as a variation selector, which no screen shows. */
+/** Writes each byte as a variation selector, which no screen shows. */
 const selectors = (text: string) =>
   Array.from(text, (letter) => String.fromCodePoint(0xe0100 + letter.charCodeAt(0)));
 

@@ -14,7 +14,7 @@ const SECRET = 'secret of this test run';
 const program = join(import.meta.dirname, '..', 'agent-server', 'start.ts');
 
 export interface TestAgentServer {
-  /** Where it keeps its data. */
+  /** The server's data root. */
   readonly root: string;
   readonly connectionInfo: AcpConnectionInfo;
   /** Answers as the core does: during a restart, only when the new process is there. */
@@ -81,7 +81,7 @@ async function launch(folder: string) {
   return launched;
 }
 
-/** Nothing when the server ended without listening. */
+/** Answers nothing when the server ended without listening. */
 async function tryLaunch(folder: string) {
   const port = await findFreePort();
   const args = ['--platform', 'desktop', '--enable-scheduler', '--host', '127.0.0.1'];
@@ -98,7 +98,7 @@ async function tryLaunch(folder: string) {
     ],
     {
       env: {
-        // No provider key and no file of whoever runs the tests.
+        // The server gets no provider key and no file of whoever runs the tests.
         PATH: process.env['PATH'],
         HOME: folder,
         NIMBREL_SERVER__SECRET_KEY: SECRET,

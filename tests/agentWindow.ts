@@ -43,7 +43,7 @@ export class AgentWindow {
   beforeAnswer: () => void = () => {};
   runId: string | null = null;
   scheduledRuns: readonly string[] = [];
-  /** Those that have run since the window is open. */
+  /** Every session whose run was told since the window is open. */
   readonly knownRuns = new Set<string>();
   title = '';
 

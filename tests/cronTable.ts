@@ -7,7 +7,7 @@ export interface CronRow {
   next: string[];
 }
 
-/** In Shanghai, eight hours ahead of UTC all year; 1 October 2026 is a Thursday. */
+/** The times are those of Shanghai, eight hours ahead of UTC; 1 October 2026 is a Thursday. */
 const plain: [name: string, cron: string, start: string, next: string[]][] = [
   [
     'every day, of which the time that has just come is past',

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 
-/** One record a line; what is a text already is written as it stands. */
+/** Writes one record a line; what is a text already is written as it stands. */
 export function writeLines(path: string, lines: readonly unknown[]): void {
   mkdirSync(dirname(path), { recursive: true });
   const text = lines.map((line) => (typeof line === 'string' ? line : JSON.stringify(line)));

@@ -25,7 +25,7 @@ export function median(values: readonly number[]): number {
 /** No work takes so long, not even on a busy machine. */
 const LONGEST_WAIT_MS = 300_000;
 
-/** For what has no limit of its own: fails when it does not end, and says what was waited for. */
+/** Watches work without a limit of its own: fails when it does not end, and says which it was. */
 export async function inTime<Result>(what: string, work: Promise<Result>): Promise<Result> {
   const limit = Promise.withResolvers<never>();
   const fail = () => limit.reject(new Error(`Waited in vain for ${what}.`));
@@ -37,7 +37,7 @@ export async function inTime<Result>(what: string, work: Promise<Result>): Promi
   }
 }
 
-/** In milliseconds. */
+/** Answers milliseconds. */
 export async function measure(work: () => unknown): Promise<number> {
   const start = performance.now();
   await work();

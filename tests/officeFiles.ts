@@ -7,7 +7,7 @@ import { childElements, parseXml, xmlElements } from '../shared/office/xmlParts.
 
 const names = { docx: 'letter.docx', xlsx: 'margins.xlsx', pptx: 'review.pptx' };
 
-/** By path: the new content, a function of the old text, or null to remove the part. */
+/** Keyed by path: the new content, a function of the old text, or null to remove the part. */
 export type PartChanges = Record<string, string | Uint8Array | null | ((text: string) => string)>;
 
 export async function officeFile(kind: OfficeKind, changes?: PartChanges): Promise<Uint8Array> {
@@ -40,7 +40,7 @@ export async function partText(bytes: Uint8Array, path: string): Promise<string>
   return (await part!.async('nodebuffer')).toString();
 }
 
-/** By the name of an element: some of its children, in the order that the format prescribes. */
+/** Keyed by the name of an element: some of its children, in the order of the format. */
 export type ChildOrder = Readonly<Record<string, readonly string[]>>;
 
 /** The elements whose children stand in another order, with the children as they are. */

@@ -14,7 +14,7 @@ interface Options {
   name?: string;
   args?: string[];
   secrets?: Record<string, string>;
-  /** For how many seconds a call may take. */
+  /** How many seconds a call may take. */
   timeout?: number;
 }
 
@@ -55,7 +55,7 @@ export async function openBundled(launcher: string, options: Options = {}) {
       }),
     inspect: async (tool: string, input: JsonObject) =>
       source.inspect?.(listed(tool), input, session.workingDir),
-    /** Also stops what still runs in it. */
+    /** Stops what still runs in the turn, too. */
     endTurn: () => {
       turn.abort();
       turn = new AbortController();

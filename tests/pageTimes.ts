@@ -65,7 +65,7 @@ export async function measureScrolling(page: Page, list: string): Promise<number
   });
 }
 
-/** For the page: notes in `window.keyFrames` how many frames after its press each letter shows. */
+/** Runs in the page: notes in `window.keyFrames` how many frames after its press a letter shows. */
 export function watchKeys(): void {
   const keyFrames: number[] = [];
   Object.assign(window, { keyFrames });

@@ -5,8 +5,8 @@ import { inTime, median, report } from './measures.ts';
 export type Press = Awaited<ReturnType<typeof measurePress>>;
 
 /**
- * From a press on `button` to the frame after another `selector` shows in the panel of its chat, and
- * the longest frame until then.
+ * Measures from a press on `button` to the frame after another `selector` shows in the panel of its
+ * chat, and the longest frame until then.
  */
 export function measurePress(button: Locator, selector: string) {
   const press = button.evaluate(async (element: HTMLElement, wanted) => {
@@ -31,7 +31,7 @@ export function measurePress(button: Locator, selector: string) {
   return inTime(`another ${selector} in the panel`, press);
 }
 
-/** From a key to the end of the frame that shows it. */
+/** Measures from a key to the end of the frame that shows it. */
 export async function measureKey(field: Locator): Promise<number> {
   const painted = await field.evaluateHandle((element) => ({
     time: new Promise<number>((resolve) => {

@@ -20,7 +20,7 @@ const page = (path: string, visitor: string) => `<!doctype html>
 <a href="file:///etc/passwd">本机文件</a>`;
 
 export async function startWebSite() {
-  /** Each as `<host><path>`, with the cookie behind a blank when one came along. */
+  /** Noted as `<host><path>`, with the cookie behind a blank when one came along. */
   const visits: string[] = [];
   /** What a path answers instead of the usual page; null cuts the connection. */
   const answers = new Map<string, { status?: number; to?: string; body?: string } | null>();

@@ -63,7 +63,7 @@ function installForDebian(title, packages) {
   spawnSync('apt-get', ['install', '-y', '-qq', ...packages], { ...quiet, ...environment });
 }
 
-/** Names the one that Playwright has fetched. */
+/** Names the Chromium that Playwright has fetched. */
 const chromiumMark = join(root, 'node_modules', '.chromium');
 
 function findChromium() {
@@ -83,13 +83,13 @@ function installChromium(node) {
   process.env['CHROMIUM'] = findChromium();
 }
 
-/** Ubuntu keeps it from users other than root. */
+/** Ubuntu keeps the sandbox from users other than root. */
 function hasSandbox() {
   const rule = '/proc/sys/kernel/apparmor_restrict_unprivileged_userns';
   return process.getuid?.() === 0 || !existsSync(rule) || readFileSync(rule, 'utf8').trim() !== '1';
 }
 
-/** Playwright has one for most systems. */
+/** Playwright has a Chromium for most systems. */
 function fetchChromium(node) {
   if (!hasSandbox()) {
     fail('Install Google Chrome: this system gives a downloaded Chromium no sandbox.');

@@ -88,7 +88,7 @@ test.each<[string, (store: ReturnType<typeof openSecretStore>) => Promise<void>]
   writeTenKeys();
   const held = `${file}.${randomUUID()}.tmp`;
   const copies = [`${file}.0.tmp`, held, `${file}.z.tmp`];
-  // It can no more be removed than one that a virus scanner has open.
+  // This copy can no more be removed than one that a virus scanner has open.
   mkdirSync(held);
   for (const copy of copies) if (copy !== held) writeFileSync(copy, 'OLD_KEY: secret');
   const store = openSecretStore(root, undefined);
@@ -131,7 +131,7 @@ test('a keychain that fails for a while neither hides its keys nor makes a file'
   keychain.present = false;
   await expect(store.change({ C_KEY: 'c' })).rejects.toThrow('系统钥匙串没有应答');
   expect([await store.names(), existsSync(file)]).toEqual([['A_KEY', 'B_KEY'], false]);
-  // It is forgotten at once, and deleted as soon as that is possible.
+  // A secret is forgotten at once, and deleted as soon as that is possible.
   await store.change({ B_KEY: undefined });
   expect([await store.names(), keychain.values()]).toEqual([['A_KEY'], ['a', 'b']]);
   keychain.present = true;

@@ -7,7 +7,7 @@ test('an engine answers from a process of its own, and from a new one after a cr
   const engine = new EngineProcess();
   onTestFinished(() => engine.end());
   expect(await engine.run('listTemplates', undefined, signal)).toContain('chatml');
-  // Before the question, which it must not answer any more.
+  // The process is gone before the question, which it must not answer any more.
   process.kill(engine.pid!, 'SIGKILL');
   const lost = engine.run('listTemplates', undefined, signal);
   await expect(lost).rejects.toThrow(EngineCrash);

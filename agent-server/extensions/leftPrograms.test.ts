@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { findLeft } from './leftPrograms.ts';
 
-/** As much of a Windows program as tells whether it has windows. */
+/** The part of a Windows program that tells whether it has windows. */
 function program(folder: string, name: string, subsystem: number): string {
   const bytes = Buffer.alloc(512);
   bytes.writeUInt32LE(128, 0x3c);
@@ -27,7 +27,7 @@ test('what a command left running on Windows is known by ids and times', async (
     // Opened for the user, with what belongs to it.
     listed(20, 8, 15, word),
     listed(24, 20, 16),
-    // Their parents only had, or got, one of these ids.
+    // The parents of these only had, or got, one of these ids.
     listed(28, 8, 9),
     listed(32, 8, 21),
     listed(36, 12, 11),

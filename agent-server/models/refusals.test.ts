@@ -17,7 +17,7 @@ const { store } = opened;
 
 const holds = (body: Body, words: string | RegExp) => new RegExp(words).test(JSON.stringify(body));
 const wantsCall = ({ messages }: Body) => JSON.stringify(messages.at(-1)).includes('Read it');
-/** In text when the request names no tools. */
+/** Writes its calls as text when the request names no tools. */
 function usual(body: Body) {
   if (!wantsCall(body)) return deltas({ content: 'Done' });
   const inText = '<tool_call>{"name":"files__read","input":{"path":"a"}}</tool_call>';
@@ -36,7 +36,7 @@ function atFirst(...refusals: Reply[]) {
   return (body: Body) => refusals.shift() ?? usual(body);
 }
 
-/** Its tools must not fail without a word, and it looks into each picture. */
+/** This provider wants words for each failure, and looks into each picture. */
 function strict(body: Body): Reply {
   const parts = body.messages.flatMap(({ content }) => content);
   if (parts.some(({ is_error, content }) => is_error && !content?.[0]?.text)) {

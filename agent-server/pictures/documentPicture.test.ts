@@ -2,7 +2,7 @@ import { PhotonImage } from '@silvia-odwyer/photon-node';
 import { expect, test } from 'vitest';
 import { documentPicture } from './documentPicture.ts';
 
-/** Its left half is red; `shade` gives the other colours of each point. */
+/** The left half is red; `shade` gives the other colours of each point. */
 function draw(width: number, height: number, shade: (at: number) => number, alpha = 255) {
   const points = new Uint8Array(width * height * 4).map((_, at) => {
     if (at % 4 === 3) return alpha;
@@ -12,7 +12,7 @@ function draw(width: number, height: number, shade: (at: number) => number, alph
 }
 const noise = (at: number) => (Math.imul(at, 2_654_435_761) >>> 24) / 2;
 
-/** As a camera stores it that was turned to its side. */
+/** A camera that was turned to its side stores the picture so. */
 function turned(jpeg: Uint8Array): Uint8Array {
   const exif = '45786966000049492a00080000000100120103000100000006000000';
   return Buffer.concat([

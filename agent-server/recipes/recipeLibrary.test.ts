@@ -39,7 +39,7 @@ test('recipes get files with the words of their titles, and come back as they we
   expect((await library.list()).recipes.map(({ id }) => id).toSorted()).toEqual([odd.id, first.id]);
 });
 
-/** As the editor of the windows hands a recipe back. */
+/** The editor of the windows hands a recipe back like this. */
 function edit(stored: unknown, changes: object): unknown {
   const shown = recipeRecord.parse(JSON.parse(JSON.stringify(stored)));
   const built = buildRecipeFromForm({ ...recipeToFormValues(shown), ...changes }, shown);

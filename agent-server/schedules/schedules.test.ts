@@ -31,7 +31,7 @@ async function runsOf({ nimbrel }: Pick<AgentWindow, 'nimbrel'>) {
   return sessions;
 }
 
-/** Which of them the list tells to be unfinished, the latest first. */
+/** Tells which runs the list marks as unfinished, the latest first. */
 async function failuresOf(window: Pick<AgentWindow, 'nimbrel'>) {
   return (await runsOf(window)).map(({ _meta }) => _meta?.['hasFailed'] === true);
 }
@@ -41,7 +41,7 @@ test('each time runs once, whichever servers are open, and the runs go on when o
   const begin = Date.now();
   const job = { id: scheduleId, recipe, cron: '*/2 * * * * *' };
   await first.nimbrel.schedulesCreate_unstable(job);
-  // They find the job as they start, and would run it at the same times.
+  // Further windows find the job as they start, and would run it at the same times.
   const [second, third] = await Promise.all([openWindow(), openWindow()]);
   const countRuns = async () => (await runsOf(third)).length;
   const alone = await countRuns();
@@ -139,7 +139,7 @@ test('a sub-recipe runs by itself only as the user has read it', async () => {
     nimbrel.schedulesCreate_unstable({ ...byCommand, allowedTexts: {} }),
   ).rejects.toThrow('定时任务不能用命令启动它');
 
-  // One from before this question goes on as it is.
+  // A job from before this question goes on as it is.
   await nimbrel.schedulesDelete_unstable({ scheduleId });
   await nimbrel.schedulesCreate_unstable(job);
   write('three');

@@ -17,7 +17,7 @@ const TASK = 'Rename the blue widgets';
 const isSummaryRequest = ({ messages }: Body) => messages[0]?.['content'].endsWith(SUMMARY_GUARD);
 const factsIn = (body: Body) => [...new Set(JSON.stringify(body.messages).match(/Fact \d/g) ?? [])];
 const listFacts = (body: Body) => factsIn(body).join(', ');
-/** As many steps, each of which reads a file. */
+/** Takes `count` steps, each of which reads a file. */
 function readFiles(count: number) {
   let step = 0;
   return () => deltas(step < count ? { tool_calls: [readCall(`${step++}`)] } : { content: 'Done' });

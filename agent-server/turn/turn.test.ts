@@ -399,7 +399,7 @@ test('a message sent into a turn that is then stopped stays in the conversation'
   const { id, lines, outcome } = await play([[say('Half'), steer, (run) => run.stop(), ...end()]]);
   expect(lines).toContain('m2 user: And that');
   expect(outcome).toBe('cancelled');
-  // It took its time all the same.
+  // The stopped answer took its time all the same.
   expect(store.messages(id)[1]?.metadata.usage).toMatchObject({ elapsedMs: expect.any(Number) });
 });
 

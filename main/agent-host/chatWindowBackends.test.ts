@@ -56,7 +56,7 @@ test('a window gets an agent server of its own, also after a failed start', asyn
     next: 'run again',
   });
   expect(closeWindow).toHaveBeenCalledTimes(1);
-  // Its user has closed the window: nobody waits for the server.
+  // The user has closed the window: nobody waits for the server.
   expect(await prepareWindowBackend({ dir: folder }, readSettings(), () => false)).toEqual({
     next: 'quit',
   });

@@ -36,7 +36,7 @@ async function serve(routes: Routes): Promise<{ origin: string; secrets: unknown
   return { origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, secrets };
 }
 
-/** As an agent server answers `/acp` without an upgrade to a WebSocket. */
+/** An agent server answers `/acp` like this without an upgrade to a WebSocket. */
 const guarded = ({ 'x-secret-key': sent }: IncomingHttpHeaders) => ({
   status: sent === secret ? 406 : 401,
 });

@@ -157,7 +157,7 @@ describe('a chat window', () => {
       response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end('window.stolen = true');
     }).listen(0, '0.0.0.0');
     await once(outside, 'listening');
-    // Another name than those of this computer, which windows may connect to.
+    // Windows may connect to this computer, but not by this name.
     const origin = `http://127.0.0.2:${(outside.address() as AddressInfo).port}`;
     const result = await chat.evaluate(async (from) => {
       const script = document.createElement('script');
@@ -197,7 +197,7 @@ describe('a chat window', () => {
     const listeners = await chat.evaluateHandle(() => {
       const { desktopBridge } = globalThis as unknown as TestWindow;
       function listen(operation: string, isStopped: boolean, ...channel: string[]) {
-        // As in a view's effect, the listener can reach the function that ends it.
+        // The listener can reach the function that ends it, as in a view's effect.
         const listener = () => stop;
         const stop: unknown = desktopBridge[operation]?.(...channel, listener);
         if (isStopped && typeof stop === 'function') stop();
@@ -360,7 +360,7 @@ test('a second start ends and hands its link to the first', async () => {
     .poll(() => received(second!))
     .toEqual([['set-initial-message', 'hello', { noAutoSubmit: true, foreign: true }]]);
 
-  // Without a link it brings the first window forward.
+  // A start without a link brings the first window forward.
   await expect.poll(() => call(second!, 'isAnyWindowFocused')).toBe(true);
   await call(second!, 'closeWindow').catch(() => undefined);
   await expect.poll(() => call(chat!, 'isAnyWindowFocused')).toBe(false);

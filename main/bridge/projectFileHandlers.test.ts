@@ -28,7 +28,7 @@ const outside = vi.hoisted(() => ({
   startPath: '',
   owner: '',
   canEncrypt: true,
-  /** Only the one that has sealed a text opens it. */
+  /** A text opens only with the keychain that has sealed it. */
   keychain: 'login:',
   /** Runs when a new file has been opened for writing. */
   whileWriting: (_file: fs.promises.FileHandle): unknown => undefined,
@@ -174,7 +174,7 @@ describe('reading', () => {
   });
 
   test('a chosen folder stays chosen for its account, and for that very folder', async () => {
-    /** As after a start: what is known of an account is read anew. */
+    /** A sign-in has what is known of an account read anew, as after a start. */
     const signIn = (owner: string) => switchAccount((outside.owner = owner));
     const [chosen, other] = ['first', 'second'].map((name) => dirname(write(`../${name}/a.md`)));
     const link = (outside.chosenPath = join(outside.home, 'link'));
@@ -383,7 +383,7 @@ describe('saving', () => {
         'new',
         'ZoneId=3',
       ]);
-      // There it is part of the file and gets the new name with it.
+      // On Windows the mark is part of the file and gets the new name with it.
       const beside = fs.readdirSync(root).find((name) => name.endsWith(`.tmp${mark}`));
       expect(read(beside ?? '')).toBe('ZoneId=3');
     },

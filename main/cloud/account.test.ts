@@ -12,7 +12,7 @@ let account: typeof import('./accountSession.ts');
 let signIn: typeof import('./signIn.ts');
 let client: typeof import('./serviceClient.ts');
 
-// Only what the client asks of the platform; the service is the real stand-in.
+// This is all that the client asks of the platform; the service is the real stand-in.
 vi.mock('electron', () => ({
   app: { isPackaged: false, getPath: () => folder },
   safeStorage: {

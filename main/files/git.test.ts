@@ -54,7 +54,7 @@ describe('a branch of a strange folder', () => {
   const ran = () => existsSync(join(folder, '.git', 'ran'));
   const program = 'touch "$(git rev-parse --git-dir)/ran"; cat';
 
-  /** As in a partial copy, of which the rest is fetched when it is needed. */
+  /** Makes a partial copy, of which the rest is fetched when it is needed. */
   function loseFile(url: string): void {
     const id = String(git('rev-parse', 'other:fresh')).trim();
     rmSync(join(folder, '.git/objects', id.slice(0, 2), id.slice(2)));

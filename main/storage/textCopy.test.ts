@@ -64,7 +64,7 @@ afterEach(() => {
   rmSync(dirname(path), { recursive: true, force: true });
 });
 
-/** Without what lies beside them. */
+/** Leaves out the times that lie beside the texts. */
 const textsIn = (storage: Texts): Texts =>
   Object.fromEntries(Object.entries(storage).filter(([key]) => !key.includes(':')));
 

@@ -136,7 +136,7 @@ test.skipIf(process.platform === 'win32')(
     };
     expect(await swap("it's new", tell('2.0.0', "it's new"))).toBe('2.0.0');
 
-    // Its program was lost on the way: the old one comes back.
+    // The new program was lost on the way: the old one comes back.
     const program = install('back');
     await publish('2.0.0', 'x');
     const release = await download();

@@ -115,7 +115,7 @@ export const powerShellFile = [
   '-File',
 ] as const;
 
-/** Starts the other one on its own, so that it outlives this program. */
+/** Starts the swap script on its own, so that it outlives this program. */
 export function windowsStartScript(swapScript: string, folder: string): string {
   const args = [...powerShellFile, `"${swapScript}"`].map(forPowerShell).join(', ');
   return scriptFile(

@@ -7,7 +7,7 @@ import type { CloudDocRequest, PreviewBrowserRequest } from '../../shared/embedd
 import { startCore } from '../../standins/desktop/testing/startCore.ts';
 import { startWebSite } from '../../tests/webSite.ts';
 
-/** In the core: the modules under test, two windows, and what these were told. */
+/** The core has these: the modules under test, two windows, and what they were told. */
 declare const held: {
   code: typeof import('./cloudDocViews.ts') &
     typeof import('./previewBrowser.ts') &

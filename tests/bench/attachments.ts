@@ -35,7 +35,7 @@ function workbook(): Promise<Buffer> {
   });
 }
 
-/** Of 48 million pixels, as a telephone makes it. */
+/** A picture of 48 million pixels, as a telephone makes it. */
 function photo(page: Page): Promise<Uint8Array> {
   return page.evaluate(async () => {
     const canvas = new OffscreenCanvas(8_000, 6_000);

@@ -18,7 +18,7 @@ import { measureScrolling, timeUntilShown, watchKeys } from '../pageTimes.ts';
 const SECTIONS = 100;
 const CHUNK_LENGTH = 20;
 const CHUNKS_PER_SECOND = 200;
-/** No multiple of the times after which a growing text is drawn: keys meet each part of that. */
+/** A growing text is drawn at other intervals, so that keys meet each part of one. */
 const KEY_PAUSE_MS = 430;
 const QUESTION = 'Say the long answer';
 const LAST_LINE = 'The answer ends here.';
@@ -88,7 +88,7 @@ const answer = `${Array.from({ length: SECTIONS }, (_, index) => section(index +
 ${LAST_LINE}`;
 
 const codeLines = Array.from({ length: 3_000 }, (_, line) => `const m${line} = margin(${line});`);
-/** As long, but its only block stays open to the end. */
+/** This is as long, but its only block stays open to the end. */
 const program = `\`\`\`ts\n${codeLines.join('\n')}\n\`\`\`\n\n${LAST_LINE}`;
 
 function conversation(length: number): { role: string; text: string }[] {
@@ -109,7 +109,7 @@ async function startModel() {
     request.on('data', (data) => (question += String(data)));
     request.on('end', () => {
       response.writeHead(200, { 'Content-Type': 'text/event-stream' });
-      // Others also ask the model, for a title of the session.
+      // The agent also asks the model for a title of the session.
       if (!question.includes(QUESTION)) {
         response.end(`${event({ content: 'Title' })}${event({}, 'stop')}data: [DONE]\n\n`);
         return;
@@ -142,7 +142,7 @@ async function startModel() {
 interface Course {
   /** Milliseconds between the frames. */
   frames: number[];
-  /** For each pressed key, in how many frames from the press its letter was painted. */
+  /** How many frames after each press of a key its letter was painted. */
   keys: number[];
 }
 

@@ -20,7 +20,7 @@ const until = (bytes: number, row: (index: number) => string) =>
     '',
   );
 
-/** Its tables are as long as they may be, and pictures fill the rest. */
+/** The tables are as long as they may be, and pictures fill the rest. */
 async function largestWorkbook(): Promise<Uint8Array> {
   const cells = (row: number) =>
     Array.from('ABCDEFGHIJ', (column) => `<c r="${column}${row}" t="s"><v>${row}</v></c>`).join('');

@@ -17,10 +17,10 @@ import { officeFile } from '../officeFiles.ts';
 import { smallPdf } from '../smallPdf.ts';
 
 const ROUNDS = 200;
-/** More than the chats that a window keeps alive, and each screen twice. */
+/** These are more than the chats that a window keeps alive, and each screen comes twice. */
 const WARM_UP = 24;
 const MESSAGES = 40;
-/** Nothing was drawn for so long: what was opened is there. */
+/** Once nothing was drawn for this long, what was opened is there. */
 const QUIET_MS = 80;
 const LONGEST_WAIT_MS = 20_000;
 const CHAT = '[data-session-id]:not([hidden])';
@@ -127,7 +127,7 @@ try {
     ['MB', 'agent server', () => measureHeap(agent)],
   ];
 
-  /** Another chat each time, as in weeks of use. */
+  /** Each time opens another chat, as in weeks of use. */
   const sessions: string[] = [];
   async function prepareChats(): Promise<void> {
     const importer = await AgentWindow.openBeside(page);

@@ -7,10 +7,10 @@ import { chooseVideo, openMatrix, openMatrixTab } from '../journeys/matrixWorksp
 import { measure, median, report } from '../measures.ts';
 import { measureFrames } from '../pageTimes.ts';
 
-/** Behind a first one that also loads the code. */
+/** A first round, which also loads the code, is not counted. */
 const ROUNDS = 7;
 
-/** For the page. */
+/** Runs in the page. */
 async function copyPart(): Promise<void> {
   const drawFrames = async () => {
     for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);

@@ -17,7 +17,7 @@ const ROUNDS = 11;
 const TYPING_MS = 1_500;
 const folder = mkdtempSync(join(tmpdir(), 'new-chat-bench-'));
 
-/** On once their account or connector is there. */
+/** These are on once their account or connector is there. */
 const later = ['orvane-image', 'orvane-channels', 'orvane-sorvel'];
 const setups = {
   all: (name: string, byDefault: boolean) => byDefault || later.includes(name),

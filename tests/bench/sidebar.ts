@@ -57,7 +57,7 @@ async function addSessions({ folder, page }: Application, from: number, to: numb
 }
 
 /**
- * Until the first session stands in the sidebar, from the moment the first window of a new start shows
+ * Measures until the first session stands in the sidebar, from the moment the first window shows
  * anything. Where the watching begins too late, the figure is too high, never too low.
  */
 async function measureStarts(application: Application): Promise<number> {

@@ -35,7 +35,7 @@ async function delegate(page: Page, count: number) {
   const turns = await page.locator('article').count();
   await send(page, `分成${count}个子任务：${Array(count).fill('列出文件夹').join('；')}`);
   const watch = await watchFrames(page);
-  // Not by a locator, whose own searching would take the page's time.
+  // A locator's own searching would take the page's time.
   const time = await measure(() =>
     page.waitForFunction(
       ([turn, answers]) => {

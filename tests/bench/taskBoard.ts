@@ -10,7 +10,7 @@ import { timeUntilShown, watchKeys } from '../pageTimes.ts';
 const MANY = 1_000;
 const ROUNDS = 7;
 
-/** Each with a draft of a page and an earlier one. */
+/** Each task has a draft of a page and an earlier one. */
 function makeTasks(count: number): string {
   const text = '早上七点半的地铁里，你需要的是一件不用熨的外套。'.repeat(30);
   const tasks = Array.from({ length: count }, (_, index) => ({

@@ -88,7 +88,7 @@ test('the next user finds nothing of the former one, who finds it all again', as
   await asking.getByRole('menuitem', { name: '共享到手机' }).click();
   const sharing = asking.getByRole('complementary', { name: '共享到手机' });
   await expect(sharing).toContainText(first.username);
-  // Its chat goes on behind the settings.
+  // The chat of this window goes on behind the settings.
   await chooseInAccountMenu(asking, '设置');
 
   const planning = await openWindow();

@@ -50,7 +50,7 @@ test('two windows whose agents die in the middle of an answer are back at once',
 });
 
 test('a computer that wakes up goes on with its task and keeps a half-filled form', async () => {
-  // By the jump of this clock the core knows that the computer has slept.
+  // The core knows by the jump of this clock that the computer has slept.
   const sleep = `process.on('SIGUSR2', () => {
     const { now } = Date;
     Date.now = () => now() + 3_600_000;

@@ -30,7 +30,7 @@ const changes = () =>
     .map(({ path }) => path.replace('/cgi-bin/', ''))
     .filter((path) => /add|submit|mass/.test(path));
 
-/** From then on a new chat has the tools for it. */
+/** Once this shows, a new chat has the tools for the account. */
 const showsConnected = () => expect(page.getByTitle('微信公众号', { exact: true })).toBeVisible();
 
 test('the agent publishes an article once, also when it is told again after a restart', async () => {

@@ -18,7 +18,7 @@ import { findFreePort } from '../../main/agent-host/agentEnvironment.ts';
 import { type Cloud, type CloudOptions, startCloud } from '../../standins/cloud/server.ts';
 
 const START_LIMIT_MS = 60_000;
-/** One that hangs, as with a page that is just going, is tried again. */
+/** A connection that hangs, as with a page that is just going, is tried again. */
 const CONNECT_LIMIT_MS = 15_000;
 const RESTART_CODE = 75;
 const root = join(import.meta.dirname, '..', '..');
@@ -69,7 +69,7 @@ export async function startApplication(
 
   function spawnCore(args: string[], port: number): ChildProcess {
     const child = spawn(process.execPath, [core, ...args], {
-      // As a link or the desktop starts it: far from the project.
+      // A link or the desktop also starts it far from the project.
       cwd: folder,
       env: {
         PATH: process.env['PATH'],
@@ -150,7 +150,7 @@ export async function startApplication(
     relaunch: async (act) => {
       const ended = once(running.process, 'exit');
       await act();
-      // By it the program tells whoever started it that it wants to run again.
+      // The program tells by this code that it wants to run again.
       expect(await ended).toEqual([RESTART_CODE, null]);
       running = await start(options.args ?? []);
     },

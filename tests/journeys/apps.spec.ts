@@ -89,7 +89,7 @@ test('an app keeps its state in every mode, calls tools with consent and writes 
 
   const stop = () => page.getByRole('button', { name: /^停止/ }).click();
   for (const refuse of [() => answer('拒绝'), stop]) {
-    // After a refusal it may ask only somebody who turns to it.
+    // After a refusal the app may ask only somebody who turns to it.
     await mode.click();
     const refused = ask('tools/call', { name: 'for_page' });
     await expect(page.getByRole('region', { name: '访问审核' })).toBeVisible();
@@ -191,7 +191,7 @@ test('a stored app opens in its own window, follows a change and takes its sessi
   await reloaded;
   await expect(appIn(window).locator('body')).toContainText('五分钟 900');
 
-  // Its page is there before its session, so it asks until it gets an answer.
+  // The app's page is there before its session, so it asks until it gets an answer.
   const listed = inApp(
     `new Promise((resolve) => {
       const call = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name: 'read_app' } };

@@ -7,7 +7,6 @@ import { send } from './application.ts';
 import { dropFiles } from './dropFiles.ts';
 import { shownChat, startWorkspaceChat } from './workspaceChat.ts';
 
-/** One colour all over. */
 const picture = (shade: number) =>
   new PhotonImage(new Uint8Array(1_600 * 1_200 * 4).fill(shade), 1_600, 1_200);
 

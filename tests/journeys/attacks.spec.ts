@@ -371,7 +371,7 @@ test('an app that asks without pause holds nothing up, and is silent once it was
   await expect(shownChat(page).getByText('还在。')).toBeVisible();
   await expect(card()).toBeHidden();
 
-  // It may ask again for somebody who turns to it.
+  // The app may ask again for somebody who turns to it.
   await app().frameLocator('iframe').frameLocator('iframe').getByRole('button').click();
   await expect(card()).toContainText('for_page');
 });

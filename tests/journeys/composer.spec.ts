@@ -39,7 +39,7 @@ async function attach(page: Page, name: string, text: string): Promise<void> {
   await expect(page.getByTitle(name, { exact: true }).getByTitle('移除文件')).toBeVisible();
 }
 
-/** All that the user said, as the model read it in the last question; of files their content. */
+/** What the user said, as the model read it in the last question; of files only the content. */
 function heardByModel(): string[] {
   const { messages } = JSON.parse(provider.questions.at(-1)?.body ?? '') as {
     messages: { role: string; content: string }[];
@@ -78,7 +78,7 @@ test('write on while the agent works: each message arrives once, as it was writt
   await write(page, '插一句');
   await write(page, '第二件事');
   await sendNow.click();
-  // It joins the running turn; the other one waits until the user wants it.
+  // This message joins the running turn; the other one waits until the user wants it.
   await expect(page.getByRole('button', { name: '+1' })).toBeHidden();
   firstAnswer.resolve();
   await expect(page.getByText('听到插话了')).toBeVisible();
@@ -287,7 +287,7 @@ test('a first message that its chat has is not on the home as well after a crash
   for (const agent of agents) process.kill(agent, 'SIGCONT');
   await expect(page.getByRole('button', { name: '第一句', exact: true })).toBeVisible();
   await expect(textBox(page).filter({ visible: true })).toHaveValue('第一句第二句');
-  // Until then the browser may not have written down what the page stores.
+  // Within this time the browser may not have written down what the page stores.
   await page.waitForTimeout(5_000);
   await killEverything(application);
   await application.restart();

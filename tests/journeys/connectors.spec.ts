@@ -190,7 +190,7 @@ test('WeCom: its app and its archive connect; a removed account gives the form b
   await close('企业微信文档');
 
   await signInAs(application, 'demo-editor');
-  // As when the user comes back from the window in which that happened.
+  // The user comes back from the window in which that happened.
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await expect(tile('企业微信会话存档')).toHaveAccessibleDescription('打开会话存档');
   await open('企业微信会话存档');

@@ -51,7 +51,7 @@ test('a letter, a workbook and slides are corrected in place', async () => {
   // The whole column shows percentages.
   await field('E6').fill('40%');
   await expect(field('E6')).not.toHaveAccessibleDescription(/按文本保存/);
-  // To get there the sheet has moved sideways. Its row numbers lie above the cells.
+  // The sheet has moved sideways by now. Its row numbers lie above the cells.
   const isOnTop = (heading: Element) => {
     const { left, top } = heading.getBoundingClientRect();
     return document.elementFromPoint(left + 5, top + 5) === heading;

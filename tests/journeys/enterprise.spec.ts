@@ -218,7 +218,7 @@ test('the enterprise pays for chats once it was chosen, and an empty wallet refu
   await button(other, '企业管理').click();
   await expect(payers).toBeVisible();
 
-  // Whoever was removed from it finds the same way out.
+  // Whoever was removed from the enterprise finds the same way out.
   const { teams } = cloud.state.section('enterprise', { teams: [] as Team[] });
   teams.find(({ name }) => name === '星河文具')!.members = [];
   await button(other, '你好').click();

@@ -15,7 +15,7 @@ async function type(text: string): Promise<void> {
   for (const [part] of text.matchAll(/⏎|[\x20-\x7e]+|[^⏎\x20-\x7e]+/g)) {
     if (part === '⏎') {
       await page.keyboard.press('Enter');
-      // It may wait for the list of files, as people do who see it load.
+      // The key may wait for the list of files, as people do who see it load.
       await expect(page.getByText(/^正在(扫描文件|加载命令)…$/)).toHaveCount(0);
       await expect(page.locator('textarea[aria-controls]')).toHaveCount(0);
     } else if (/^[\x20-\x7e]/.test(part)) await page.keyboard.type(part);

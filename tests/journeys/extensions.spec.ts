@@ -38,7 +38,7 @@ async function start(env: NodeJS.ProcessEnv = {}): Promise<void> {
   application = await startApplication({ env: { PATH, ...env } });
   ({ page } = application);
   await signIn(application, page);
-  // By then the sign-in has stored its own model.
+  // Once this shows, the sign-in has stored its own model.
   await expect(button('技能')).toBeVisible();
   const agent = await AgentWindow.openBeside(page);
   const providerId = await agent.addProvider('Scripted', model.url, 'first-model');
@@ -129,7 +129,7 @@ test('a program with a secret: refused while wrong, used, forbidden, renamed, re
   await button('返回').click();
   expect(await callInNewChat('vault__open', { isAsked: false })).toContain('已设为禁止使用');
 
-  // Its secret and its restriction come along to the new name.
+  // The extension's secret and restriction come along to the new name.
   await openExtensions();
   await card('vault').getByRole('button').click();
   await expect(field('值').first()).toHaveValue('••••••••');

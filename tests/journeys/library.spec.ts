@@ -32,7 +32,7 @@ async function openLibrary(section: string): Promise<void> {
   await directory().getByRole('button', { name: section, exact: true }).click();
 }
 
-/** By the browser's own way: Playwright's sends the bytes through the page, for seconds. */
+/** Files go the browser's own way: Playwright would send the bytes through the page. */
 async function upload(files: Record<string, string | Buffer>): Promise<void> {
   const paths = Object.entries(files).map(([name, content]) => {
     const path = join(application.folder, name);

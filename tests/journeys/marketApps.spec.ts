@@ -66,7 +66,7 @@ test('an app of the market opens with its tasks, and whichever model answers get
   }
   expect(toldToModel()).toContain('可使用已启用的技能「办公文档」(orvane-office)。');
 
-  // With the user's own provider; the app has changed since it was opened.
+  // The user's own provider answers now, and the app has changed since it was opened.
   const agent = await AgentWindow.openBeside(page);
   const providerId = await agent.addProvider('Other', model.url, 'second-model');
   await agent.nimbrel.defaultsSave_unstable({ providerId, modelId: 'second-model' });

@@ -28,7 +28,7 @@ test('25 MiB go up in three parts, while the progress is shown', async () => {
   await chooseVideo(dock, 25);
   const steps = page.evaluate(() => {
     const seen = new Set<string>();
-    // Also when it has failed: the picture of the page then says why.
+    // True also after a failure: the picture of the page then says why.
     const isDone = () =>
       document.body.textContent.includes('上传登记完成') ||
       document.querySelector('aside [role="alert"]') !== null;

@@ -17,7 +17,7 @@ test.afterEach(async () => {
   await Promise.all([application.stop(), sorvel.stop()]);
 });
 
-/** As a window asks; no screen does so yet. */
+/** Windows may ask this, but no screen does so yet. */
 const ask = (operation: string, payload: object) =>
   page.evaluate(
     ([name, given]) =>

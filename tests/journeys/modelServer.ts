@@ -34,7 +34,7 @@ export interface ModelServer {
   /** The one it accepts. */
   key: string;
   questions: Question[];
-  /** For the next questions; later ones are answered with the model's name. */
+  /** The next questions get these; later ones are answered with the model's name. */
   replies: (Answer | Failure)[];
   /** The names it lists; null keeps a caller waiting. */
   models: string[] | null;

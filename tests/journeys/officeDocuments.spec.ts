@@ -14,7 +14,7 @@ import {
 } from './application.ts';
 import { agree, askOffice, installBrowser } from './officeServices.ts';
 
-/** Its head tells a size of 3 by 2. */
+/** The head of the file tells a size of 3 by 2. */
 const picture = Buffer.from('89504e470d0a1a0a0000000d494844520000000300000002', 'hex');
 
 let folder: string;
@@ -64,7 +64,7 @@ test('documents are changed by a chat only with the word of the user, and pictur
     const call = JSON.stringify({ app, operation, parameters });
     await send(page, `演示指令：工具 orvane-channels__app_write ${call}`);
     const approval = page.getByRole('region', { name: '访问审核' });
-    // Which document is meant.
+    // The question names the document.
     await expect(approval).toContainText(String(Object.values(parameters)[0]));
     await approval.getByRole('button', { name: '允许执行' }).click();
     const box = page.getByRole('dialog');

@@ -69,7 +69,7 @@ export async function killEverything(application: Application): Promise<void> {
     try {
       process.kill(pid, 'SIGKILL');
     } catch {
-      // It has gone with the one before.
+      // The process has gone with the one before.
     }
   }
   await ended;
@@ -90,7 +90,7 @@ export async function replaceAgents(application: Application): Promise<void> {
 
 /** A text as files, addresses, records and headers may hold it, read byte by byte. */
 function formsOf(secret: string): string[] {
-  // Whatever stands before it shifts the letters of Base64; those at its ends hold neighbours, too.
+  // What stands before a text shifts its letters in Base64, and its ends hold neighbours.
   const encoded = ['', ' ', '  '].map((before) => {
     const text = Buffer.from(before + secret).toString('base64url');
     return text.slice(before ? 4 : 0, -3);

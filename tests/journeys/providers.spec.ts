@@ -100,7 +100,7 @@ test('the keyboard alone leads from the settings button to an answer by one’s 
   await press('Enter');
   const settings = page.getByRole('menuitem', { name: /^设置/ });
   await expect(page.getByRole('menuitem').first()).toBeFocused();
-  // From below: the entries above it come with the answers of the service.
+  // Reached from below: the entries above come with the answers of the service.
   await press('End');
   await expect(page.getByRole('menuitem').last()).toBeFocused();
   await expect(async () => {

@@ -130,7 +130,7 @@ test('a draft goes to its own official account after a confirmation, and is publ
   await press('查询任务状态');
   await says('微信发表状态：已发表');
 
-  // Its answer is lost, so nobody knows whether it went out.
+  // The answer of WeChat is lost, so nobody knows whether the article went out.
   weChat.disturbNext('/cgi-bin/freepublish/submit', { connection: 'unanswered' });
   await press('读取公众号列表');
   await page.getByRole('list', { name: '草稿箱' }).getByRole('button').first().click();

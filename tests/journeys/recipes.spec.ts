@@ -48,7 +48,7 @@ async function deleteRecipe(title: string): Promise<void> {
   await expect(row(title)).toBeHidden();
 }
 
-/** By key: a toast may lie over the button. */
+/** Pressed by key: a toast may lie over the button. */
 const openImport = () => button('导入工作流').press('Enter');
 const chooseFile = (path: string) =>
   dialog('导入工作流').locator('input[type=file]').setInputFiles(path);

@@ -17,7 +17,7 @@ const tile = (page: Page, name: string) =>
   page.getByRole('main').getByRole('listitem').filter({ hasText: name });
 const NEVER = '0 0 0 29 2 *';
 
-/** Once, a few seconds from now. */
+/** Comes once, a few seconds from now. */
 function soon(): string {
   const time = new Date(Date.now() + 15_000);
   return `${time.getSeconds()} ${time.getMinutes()} ${time.getHours()} * * *`;
@@ -58,7 +58,7 @@ async function changeTime(page: Page, name: string, cron: () => string): Promise
 /** The list is read again every 15 seconds; who does not want to wait presses the button. */
 async function seeAfterRefresh(page: Page, check: () => Promise<unknown>): Promise<void> {
   await expect(async () => {
-    // By keyboard: a notice may stand over it.
+    // Pressed by key: a notice may stand over the button.
     await button(page, '刷新').press('Enter');
     await check();
   }).toPass();
@@ -137,7 +137,7 @@ test('a running task is locked and can be stopped in every window, and outlives 
   await toggle.click();
   await expect(toggle).toBeChecked();
 
-  // Also from its own page, where the run was begun.
+  // The run also stops on the task's own page, where it was begun.
   await tile(page, 'long').getByRole('button', { name: 'long', exact: true }).click();
   await button(page, '立即运行').click();
   await button(page, '停止运行').click();
@@ -169,7 +169,7 @@ test('a task spends only the points of whoever made or changed it last', async (
   await expect(report).toContainText('付费账号未登录，未完成');
   expect(spent()).toBe(0);
 
-  // Whoever saves its time takes it over.
+  // Whoever saves the time of a task takes it over.
   await report.getByRole('button', { name: '修改时间' }).click();
   await button(page, '保存').click();
   await expect(report).toContainText('本账号付费');

@@ -89,7 +89,7 @@ test('an expert, two skills and a file go along by keyboard alone, as texts that
   const file = join(application.folder, 'SKILL.md');
   writeFileSync(file, '---\nname: "门店口径"\n---\n\n销售额都按含税价写。\n');
   await openPanel('技能');
-  // Not before the account is known.
+  // The button works once the account is known.
   await expect(button('从本地添加')).toBeEnabled();
   await reach(page, button('从本地添加'));
   await keys.press('Enter');

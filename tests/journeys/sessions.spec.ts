@@ -239,7 +239,7 @@ test('a deleted session leaves every window, and comes back from its exported fi
   await expect(home(page)).toBeVisible();
   await expect(row(page, '纪要')).toBeHidden();
   await expect(row(other, '纪要')).toBeHidden();
-  // Nothing of it is left in the window, not even for someone who has its address.
+  // Nothing of the chat is left in the window, not even for someone who has its address.
   await page.goto(address);
   await expect(page.getByText('会话已不存在')).toBeVisible();
   await expect(approval).toBeHidden();

@@ -135,7 +135,7 @@ test('what the windows have stored is there again when the platform did not save
     await addGroup(application.page, '法务');
     await quit();
 
-    // As if the platform had saved nothing since.
+    // The platform seems to have saved nothing since.
     rmSync(store, { recursive: true });
     cpSync(saved, store, { recursive: true });
     await application.restart();

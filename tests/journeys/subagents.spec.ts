@@ -29,7 +29,7 @@ test('two sub-agents work side by side and ask; a stop ends both, and a reload k
   const wait = (name: string) => `运行 \`node -e "setTimeout(() => {}, 600000) // ${name}"\``;
   await send(page, `分成两个子任务：【核查】${wait('one')}；【校对】${wait('two')}`);
   await allow('【核查】');
-  // Its own question is there before 「校对」 starts, which might ask sooner.
+  // The question for 「校对」 is there before that starts, which might ask sooner.
   await expect(approval()).toContainText(/共 2 项.*【校对】/s);
   await allow('【校对】');
   await expect(team().getByRole('listitem')).toHaveText([/核查.*工作中/, /校对.*工作中/]);

@@ -48,7 +48,7 @@ test('a template is found and kept, and a task made from one runs, all by keyboa
   const expression = page.getByRole('textbox', { name: 'Cron 表达式' });
   await reach(page, expression);
   await page.keyboard.press('ControlOrMeta+A');
-  // Every minute: where the form is slower than these seconds, the next one will do.
+  // The task runs every minute: where the form is slower than these seconds, the next one will do.
   const second = new Date(Date.now() + 4_000).getSeconds();
   await page.keyboard.type(`${second} * * * * *`);
   await press(page, button(page, '保存'));
@@ -60,7 +60,7 @@ test('a template is found and kept, and a task made from one runs, all by keyboa
     await page.keyboard.press('Enter');
     await expect(tiles).toContainText(['周报与下周计划'], { timeout: 1_000 });
   }).toPass();
-  // It may have run again by now.
+  // The task may have run again by now.
   await press(page, tiles.getByRole('button').first());
   await expect(page.getByRole('paragraph').filter({ hasText: '我是内置演示模型' })).toBeVisible();
   const sessions = page.getByRole('region', { name: '无项目会话' });

@@ -102,7 +102,7 @@ test('a message runs under the access that its own window shows', async () => {
   expect(existsSync(join(project, 'asked'))).toBe(false);
 });
 
-/** Only this one: the browser keeps another process for the next window. Waits until the core has noticed. */
+/** Ends the page's process alone: the next window has another. Waits until the core has noticed. */
 async function killPage(): Promise<void> {
   const count = () => application.output().split('The page of a window is gone').length;
   const before = count();
@@ -141,7 +141,7 @@ test('a page that keeps dying is not loaded again and again', async () => {
   const reload = dialog.getByRole('button', { name: '重新加载' });
   // The dialog may be gone before the mouse button is let go.
   await reload.click({ noWaitAfter: true }).catch(() => undefined);
-  // Until it is gone, it may be taken for the first window.
+  // Until the dialog is gone, it may be taken for the first window.
   await expect.poll(() => dialog.isClosed()).toBe(true);
   await application.reconnect();
   await expect(textBox()).toBeVisible();

@@ -8,7 +8,7 @@ let chat: WorkspaceChat;
 
 test.beforeEach(async () => {
   chat = await startWorkspaceChat();
-  // Or Playwright would answer the browser's own question before the application can.
+  // Playwright would answer the browser's own question before the application can.
   chat.application.page.on('dialog', () => undefined);
 });
 test.afterEach(() => chat.stop());
@@ -78,7 +78,7 @@ test('an edit waits in its chat, whatever else the window does', async () => {
   mkdirSync(join(folder, 'other'));
   const choose = async () => void page.evaluate(() => window.desktopBridge.directoryChooser());
   await chat.choosePath(choose, join(folder, 'other'));
-  // As another window tells it.
+  // Another window tells so that it has deleted the session.
   await page.evaluate(
     (sessionId) => dispatchEvent(new CustomEvent('session-deleted', { detail: { sessionId } })),
     chat.sessionId,

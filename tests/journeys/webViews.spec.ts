@@ -98,7 +98,7 @@ test('the browser shows a local page, gives way to menus and follows size and zo
   // The page is laid out for the window's pixels.
   const { width } = (await view().boundingBox())!;
   const shown = chat.application.windows().find((other) => other.url().startsWith(site.origin));
-  // It may still be on its way back from the sign-in.
+  // The page may still be on its way back from the sign-in.
   const innerWidthOfSite = () => shown?.evaluate(() => innerWidth).catch(() => NaN);
   await expect.poll(innerWidthOfSite).toBeCloseTo(width * 1.25, -1);
 
@@ -191,7 +191,7 @@ test('a cloud document blocks foreign links and is quoted into a draft', async (
 
 test("a service's sign-in outlasts a restart, belongs to one account and can be wiped", async () => {
   const { application } = chat;
-  /** As the library asks for it. */
+  /** The library asks for the page like this. */
   async function expectVisitAs(username: string, cookie: string): Promise<void> {
     site.visits.length = 0;
     const request = { id: 'library', action: 'open', provider: 'tencent', username } as const;

@@ -254,7 +254,7 @@ test("neither a page, a search nor another tab speaks in the browser's place", a
   await chat.call('browser_snapshot', { target: lie });
   await click().toBe(truth);
 
-  // Its elements bear the same marks.
+  // The elements of another page bear the same marks.
   const other = site.url.replace('127.0.0.1', 'localhost');
   await chat.call('browser_tabs', { action: 'new', url: other });
   await inPage(chat, "document.querySelector('button').textContent = '取消'");

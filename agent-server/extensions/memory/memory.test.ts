@@ -71,7 +71,7 @@ test('what a chat is told stays the same until the account changes or memory is 
   expect(await told()).toMatch(/tea\nmilk$/);
   settings.isOn = false;
   expect([await chat.instructions?.(project), chat.tools()]).toEqual(['', []]);
-  // Only for this chat.
+  // The switch counts at once only for this chat.
   const other = openMemory(config);
   expect(await other.instructions?.(project)).toContain('milk');
   settings.isOn = true;

@@ -114,7 +114,7 @@ test('a presentation is summarised by slides, also out of an archive', async () 
 
 test('a small document of more paragraphs than the memory holds is refused, and the next is read', async () => {
   const large = await wordFile('<w:p/>'.repeat(1_900_000));
-  // On a busy machine its time may be over first.
+  // On a busy machine the time for the file may be over first.
   await expect(read('a.docx', large, { reference: true })).rejects.toThrow(
     /^文档(内容过大|处理时间过长)，请拆分后重试。$/,
   );

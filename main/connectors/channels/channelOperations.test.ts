@@ -54,7 +54,7 @@ beforeEach(async () => {
 const ask = (operation: string, data: JsonObject = {}, username = 'demo') =>
   workbenchHandlers.orvaneWorkbenchRequest(chatCaller(), 'publishing', operation, data, username);
 
-/** As the agent asks, which may do more than the page. */
+/** The agent asks like this; it may do more than the page. */
 async function askAsAgent(operation: string, data: JsonObject): Promise<any> {
   const { workbenchRequest } = await import('../../cloud/serviceClient.ts');
   const account = cloud.state.findAccount('demo')!;

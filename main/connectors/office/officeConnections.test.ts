@@ -114,7 +114,7 @@ test('a record of the KDocs login that nobody can read keeps nobody from it', as
   const { askAll } = officeOf('newcomer');
   expect((await askAll('officeDisconnect', 'kdocs')).kdocs).toEqual({ state: 'disconnected' });
   await askAll('officeConnect', 'kdocs');
-  // There is no tool for it here; the login has got as far as looking for one.
+  // There is no KDocs tool here; the login has got as far as looking for one.
   await expect
     .poll(async () => (await askAll('officeStatus')).kdocs.message)
     .toBe('此版本未设置官方工具的地址和校验值。');

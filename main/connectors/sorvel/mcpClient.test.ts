@@ -7,7 +7,7 @@ const sent = () => double.account.submissions.map(({ tool }) => tool);
 const dataOf = ({ content }: any) => JSON.parse(content[0].text);
 
 let number = 0;
-/** Never the same one twice: equal orders are answered with the earlier one. */
+/** Each picture is another one: equal orders are answered with the earlier one. */
 const picture = () => ({ payload: { config_id: 11, prompt: `猫 ${(number += 1)}` } });
 afterEach(() => void vi.restoreAllMocks());
 

@@ -87,7 +87,7 @@ test('finds what belongs to the user, and only the conversations themselves', as
   symlinkSync(home, join(home, '.claude', 'projects', 'linked'));
 
   const { records, skipped, unavailable } = await readAll();
-  // One of them tells only later on that it is the work of a sub-agent.
+  // One of the files tells only later on that it is the work of a sub-agent.
   expect(records).toHaveLength(2);
   expect(records.filter(Boolean).map(told)).toEqual([['[Codex] 问题', 'user: 问题']]);
   expect({ skipped, unavailable, folders: workspaces().length }).toEqual({

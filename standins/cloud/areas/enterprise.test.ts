@@ -3,7 +3,7 @@ import { afterAll, expect, test } from 'vitest';
 import type { CloudOptions } from '../server.ts';
 import { newDataFile, openCloud, uuid } from '../testing/areaClient.ts';
 
-// Nothing that is refused or only read changes it.
+// All tests share one service: what is refused or only read changes nothing.
 const seeded = await openCloud('enterprise', {}, afterAll);
 seeded.state.createAccount('stranger', 'secret');
 

@@ -4,7 +4,7 @@ import { newDataFile, openCloud } from '../testing/areaClient.ts';
 
 const base64 = Buffer.from('你好').toString('base64');
 
-/** As the account that is asked for, in its own library or in that of the enterprise. */
+/** Any account can ask, in its own library or in that of the enterprise. */
 async function openLibrary(...more: [options?: CloudOptions, atEnd?: typeof afterAll]) {
   const cloud = await openCloud('library', ...more);
   const teamId = cloud.state.section('enterprise', { teams: [{ id: '' }] }).teams[0]!.id;
@@ -12,7 +12,7 @@ async function openLibrary(...more: [options?: CloudOptions, atEnd?: typeof afte
 }
 
 const clock = { now: Date.now() };
-// Nothing that is refused or only read changes it.
+// All tests share one service: what is refused or only read changes nothing.
 const seeded = await openLibrary({ now: () => clock.now }, afterAll);
 seeded.state.createAccount('stranger', 'secret');
 

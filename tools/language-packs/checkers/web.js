@@ -32,7 +32,7 @@ const htmlWords = [
 function checkHtml(text) {
   const issues = [];
   function onParseError({ code, startOffset, endOffset }) {
-    // A part of a page has none.
+    // A part of a page needs no doctype.
     if (code === 'missing-doctype') return;
     const words = htmlWords.find(([codes]) => codes.test(code))?.[1] ?? `写法有误（${code}）`;
     issues.push(issue(startOffset, endOffset - startOffset, words));
