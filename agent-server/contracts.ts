@@ -77,7 +77,7 @@ export interface ModelRequest {
   thinkingEffort?: string;
   temperature?: number;
   maxTokens?: number;
-  /** Without it only the rules of whoever asks again hold. */
+  /** Without a limit only the rules of whoever asks again hold. */
   tries?: Tries;
 }
 

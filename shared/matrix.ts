@@ -10,7 +10,7 @@ export interface MatrixWorkspaceSummary {
   readonly scopeName: string;
   /** The administrator has set the space up. */
   readonly configured: boolean;
-  /** It has a valid plan. */
+  /** The space has a valid plan. */
   readonly active: boolean;
   /** The user decides for the space: authorisations, labels, reviews, orders. */
   readonly canManage: boolean;

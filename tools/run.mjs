@@ -72,7 +72,7 @@ function findChromium() {
   return findProgram(...names) ?? (existsSync(fetched) ? fetched : undefined);
 }
 
-/** On Linux it draws the windows, and everywhere it runs the tests; all look for it by this name. */
+/** Chromium draws the windows on Linux and runs the tests; all look for it by this name. */
 function installChromium(node) {
   const isNeeded = isLinux ? name !== 'build' : name === 'test';
   if (process.env['CHROMIUM'] || !isNeeded) return;

@@ -179,7 +179,7 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
     if (!keychain || !entry) return undefined;
     const value = await keychain.read(entry);
     if (value !== undefined) return value;
-    // Another process may have replaced it meanwhile.
+    // Another process may have replaced the entry meanwhile.
     return (await readIndex()).keys[name] === entry ? undefined : read(name);
   }
 
@@ -235,7 +235,7 @@ export function openSecretStore(root: string, keychain: Keychain | undefined): S
           });
         } catch (error) {
           if (!(error instanceof KeychainError)) throw error;
-          // Each further one would ask the user for the password again.
+          // Each further secret would ask the user for the password again.
           if (error.reason === 'locked') return;
         }
       }

@@ -50,7 +50,7 @@ export function runEngine(): void {
     }
   }
 
-  // Its memory must not outlive the server that uses it.
+  // The engine's memory must not outlive the server that uses it.
   process.on('disconnect', () => process.exit());
   process.on('message', (request: EngineRequest) => {
     if ('cancelled' in request) running.get(request.id)?.abort();

@@ -74,7 +74,7 @@ async function readNote(file: string): Promise<GroupNote | undefined> {
     const note: unknown = JSON.parse(await readFile(file, 'utf8'));
     return isNote(note) ? note : undefined;
   } catch {
-    // Its server is just writing it, or has taken it back.
+    // The server is just writing the note, or has taken it back.
     return undefined;
   }
 }

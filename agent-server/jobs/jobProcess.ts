@@ -6,7 +6,7 @@ import type { Job, JobAnswer, JobRequest } from './jobProgram.ts';
 const HEAP_LIMIT_MB = 1_024;
 /** The next document often follows soon, and finds the process with its libraries. */
 const WAIT_MS = 60_000;
-/** One that has grown beyond this would keep the memory while it waits. */
+/** A process that has grown beyond this would keep the memory while it waits. */
 const MOST_WAITING_BYTES = 256 * 2 ** 20;
 /** Folders and the time zone: no key, proxy or option of Node. */
 const passedOn = ['HOME', 'USERPROFILE', 'SystemRoot', 'TMPDIR', 'TEMP', 'TMP', 'TZ'];
@@ -39,7 +39,7 @@ async function answerOf(
   const lost = new AbortController();
   const lose = () => lost.abort();
   child.once('exit', lose);
-  // One that could not be started has no end either.
+  // A process that could not be started has no end either.
   child.once('error', lose);
   try {
     child.send(request);
@@ -102,7 +102,7 @@ export class JobProcesses<Jobs extends Record<keyof Jobs, Job>> {
   #leave(child: ChildProcess, memory: number): void {
     if (this.#waiting || memory > MOST_WAITING_BYTES) return void child.kill('SIGKILL');
     this.#waiting = child;
-    // Nothing else may have to wait for it.
+    // The waiting process must not keep this one running.
     child.unref();
     child.channel?.unref();
     this.#end = setTimeout(() => {

@@ -121,7 +121,7 @@ function parseFile(text: string | undefined): JsonObject {
   }
 }
 
-/** Nothing when the record cannot be a provider; one bad file must not hide the others. */
+/** A record that cannot be a provider is passed over: one bad file must not hide the others. */
 function readProvider(id: string, record: JsonObject): CustomProvider | undefined {
   const { display_name, engine, base_url, models, headers } = record;
   if (typeof base_url !== 'string' || !URL.canParse(base_url)) return undefined;

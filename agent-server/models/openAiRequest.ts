@@ -268,7 +268,7 @@ function toReasoning(
 
 function toCall(call: ModelToolCall, index: number, habits: OpenAiHabits): JsonObject {
   return {
-    // Of calls side by side only the first is signed.
+    // Only the first of several calls is signed.
     ...(index === 0 && habits.blankCallExtras),
     ...(!habits.withoutExtras && call.extras),
     id: providerCallId(call.id),

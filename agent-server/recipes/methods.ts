@@ -85,7 +85,7 @@ export function recipeMethods(
       }
       // A file that was deleted by hand leaves its schedule behind; a new one must not run by that.
       if (saved.id !== id) forget(saved.id);
-      // Its schedule does from now on what this account has written.
+      // The recipe's schedule does from now on what this account has written.
       else if (!jobs.find(saved.id)?.recipe) jobs.notePayer(saved.id, await readPayer(config));
       return { id: saved.id, file_name: basename(saved.path), file_path: saved.path };
     },

@@ -87,7 +87,7 @@ export async function readSubRecipes(
   const usual = (data.parameters ?? []).flatMap(({ key, requirement, default: value }) =>
     value || requirement === 'optional' ? [[key, value ?? '']] : [],
   );
-  // Its checks may refuse a usual value, in whose place the user can still give another one.
+  // The checks may refuse a usual value, in whose place the user can still give another one.
   const asked = withoutHiddenCharacters({ ...data, retry: null });
   const filled = fillRecipe(asked, Object.fromEntries(usual), folder);
   return Promise.all(

@@ -82,7 +82,7 @@ export function hasHiddenCharacters(recipe: unknown): boolean {
   return withoutHiddenInText(text) !== text;
 }
 
-/** They look like nothing and could carry instructions that nobody sees, or turn others around. */
+/** Hidden characters could carry instructions that nobody sees, or turn others around. */
 export function withoutHiddenCharacters(recipe: Recipe): Recipe {
   return recipeRecord.parse(JSON.parse(withoutHiddenInText(JSON.stringify(recipe))));
 }

@@ -14,7 +14,7 @@ export interface DetectionSettings {
   prompt: Classifier | undefined;
 }
 
-/** Nothing while detection is off. What an organisation puts in the environment comes first. */
+/** Answers nothing while detection is off. What an organisation puts in the environment wins. */
 export async function readDetectionSettings(
   config: ConfigStore,
 ): Promise<DetectionSettings | undefined> {

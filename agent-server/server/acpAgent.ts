@@ -224,7 +224,7 @@ function createAcpAgent(services: AgentServices, client: Client): AgentApp {
         sessions.saveAnswer(original.id);
         const before = messageId ?? conversationBefore;
         const values: Partial<Session> = { workingDir: params.cwd };
-        // It goes on with another message, which gives it a title of its own.
+        // The copy goes on with another message, which gives it a title of its own.
         if (before !== undefined && !original.userSetName) values.name = '';
         const { id } = store.fork(original, values, before);
         if (before === undefined) sessions.tellCopy(original.id, id);

@@ -90,7 +90,7 @@ export class Locks {
     return found !== undefined && !this.#isFree(found);
   }
 
-  /** Its holder has died with it. Who only sleeps keeps it. */
+  /** Whether the holder has died. One that only sleeps keeps its lock. */
   isLeft(name: string): boolean {
     const found = this.#find(name);
     if (!found) return false;
@@ -140,7 +140,7 @@ export class Locks {
     this.#letGo(name, 'DELETE FROM locks');
   }
 
-  /** For a process that is about to end: others find the lock as if it had died with it. */
+  /** A process that is about to end calls this: others find the lock as if it had died. */
   leave(name: string): void {
     this.#letGo(name, 'UPDATE locks SET heartbeat = 0');
   }

@@ -27,7 +27,7 @@ export type MessagePart =
       content: ToolContent[];
       failed: boolean;
       notRun?: true;
-      /** It failed only because the user refused it or stopped the turn. */
+      /** The call failed only because the user refused it or stopped the turn. */
       stopped?: true;
       structured?: JsonObject;
       /** What the model reads in the place of the texts: they are too long for it. */

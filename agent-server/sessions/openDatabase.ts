@@ -51,7 +51,7 @@ async function openOrReplace(path: string): Promise<Opened> {
   if (known) return { database: known };
   const unlock = await lock(`${path}.lock`);
   try {
-    // Another process may have replaced it meanwhile.
+    // Another process may have replaced the file meanwhile.
     const replaced = await openIfKnown(path);
     if (replaced) return { database: replaced };
     const kept = `${path}.damaged-${Date.now()}`;

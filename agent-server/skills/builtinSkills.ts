@@ -1,7 +1,7 @@
 import { guides } from '../extensions/tutorial/guides.ts';
 import type { SkillText } from './skillFile.ts';
 
-/** It came with the agent and has no folder. */
+/** A skill that came with the agent has no folder. */
 export interface BuiltinSkill extends SkillText {
   origin: 'builtin';
 }

@@ -74,7 +74,7 @@ export async function createSkill(place: SkillPlace, text: NewSkillText): Promis
   return install(place, text.name, [{ path: 'SKILL.md', bytes, executable: false }]);
 }
 
-/** Its folder keeps its name, which other files may mention. */
+/** The folder keeps its name, which other files may mention. */
 export async function updateSkill(folder: string, text: NewSkillText): Promise<InstalledSkill> {
   const { file } = await findByFolder(folder);
   await replaceFile(file, 0o644, writeSkillText(text, await readSkillFile(file)));

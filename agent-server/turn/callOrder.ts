@@ -16,7 +16,7 @@ export interface OrderedCall extends KnownCall {
   earlier: readonly OrderedCall[];
 }
 
-/** Their calls start sub-agents. */
+/** Calls of these extensions start sub-agents. */
 const starters = new Set(['summon', SUB_RECIPES]);
 
 /** How extensions of all kinds name the arguments by which a call reaches files. */

@@ -121,7 +121,7 @@ export function toModelMessages(
     const next = joined[index + 1];
     const results = calls.map(({ id }) => resultOf(id, next));
     if (!next) return [message, { role: 'user' as const, parts: results }];
-    // They were stored as they ended, and some providers know them by their order alone.
+    // Results were stored as they ended, and some providers know them by their order alone.
     next.parts = [...results, ...next.parts.filter((part) => !results.includes(part))];
     return [message];
   });

@@ -99,7 +99,7 @@ export async function summariseOldToolPairs(turn: ToolTurn): Promise<boolean> {
   const due = findDuePairs(fromSummaryOn(store.messages(session.id)), cutoff);
   if (due.length === 0) return true;
   life.tellWaitingFor('正在整理较早的工具调用');
-  // Each may go out once; what they are refused costs no more than one question's.
+  // Each request may go out once; the refusals of all cost no more than one question's.
   const tries = { left: due.length + MOST_TRIES };
   const outcomes = await Promise.allSettled(
     due.map((pair) => summarisePair(turn, session.id, model, pair, tries, run.signal)),

@@ -108,7 +108,7 @@ export class WatchedServer {
         this.#logger.error('Error while terminating Orvane 本地服务 process:', error);
       });
     }
-    // Its last lines, the ones that explain an exit, may still be on their way.
+    // The last lines of the server, which explain an exit, may still be on their way.
     if (this.#listeners.length > 0) await withinTime(this.#closed, LAST_OUTPUT_MS);
     this.stopListening();
     this.#recorder?.flush();

@@ -272,7 +272,7 @@ function quitUnlessInTray(): void {
 async function runWhenReady(secured: Promise<void>): Promise<void> {
   try {
     await secured;
-    // Its card tells what is wrong with it.
+    // The card of the connector tells what is wrong.
     reopenSorvel().catch(() => undefined);
     await appMain();
   } catch (error) {

@@ -49,7 +49,7 @@ onPageReset((windowId) => weChatLogins.cancel(windowId));
 onPageReset(weChatBinding.cancel);
 onAccountSwitch(weChatBinding.cancelAll);
 
-/** Its default access mode is asked for; known after a first question or a sign-in. */
+/** The account whose access mode holds; known after a first question or a sign-in. */
 let accessOwner: string | undefined;
 onAccountSwitch((newOwner) => {
   accessOwner = newOwner;

@@ -96,7 +96,7 @@ function parseSession(text: string): AccountSession {
   };
 }
 
-/** Nothing when nobody is signed in, or since a time when sessions did not name their account. */
+/** No id when nobody is signed in, or since a time when sessions did not name their account. */
 export async function storedOwnerId(): Promise<string | undefined> {
   if (!canEncrypt()) return undefined;
   await sessionWrites.idle();

@@ -29,7 +29,7 @@ interface BindingCredentials {
   deviceId: string;
 }
 
-/** At most one for each window. */
+/** Each window has one at most. */
 const attempts = new Map<number, Attempt>();
 
 function end(windowId: number, attempt: Attempt): void {

@@ -89,7 +89,7 @@ export async function openStartupLink(link: string, directory: string | undefine
   launchedByDeepLink = true;
   await app.whenReady();
   try {
-    // By now its user may have closed what it has opened.
+    // By now the user may have closed what the link has opened.
     if (await handleDeepLink(link)) return;
   } catch (error) {
     mainLog.error('[Main] Failed to handle startup protocol URL:', errorMessage(error));

@@ -1,4 +1,4 @@
-/** Their services write them as text or as numbers; here they are always text. */
+/** The services write these ids as text or as numbers; here they are always text. */
 const textIds = ['msg_id', 'msgid', 'publish_id', 'media_id', 'article_id'];
 
 /**

@@ -24,7 +24,7 @@ export class SettingsFile {
   readonly path: string;
   readonly #secrets: SecretBox;
   #unstoredSecret: string | undefined;
-  /** It is read very often, until the next write puts a whole file in its place. */
+  /** A broken file is read very often, until the next write replaces it. */
   #hasComplained = false;
 
   constructor(path: string, secrets: SecretBox) {

@@ -29,7 +29,7 @@ function load({ folder, encoder, decoder, tokens }: SpeechModel): Promise<Offlin
     const numThreads = Math.min(MAX_THREADS, availableParallelism());
     const modelConfig = { whisper: { encoder, decoder, language: '' }, tokens, numThreads };
     loaded = { name: encoder, recognizer: sherpa.OfflineRecognizer.createAsync({ modelConfig }) };
-    // Its files may be replaced by whole ones.
+    // The model's files may be replaced by whole ones.
     loaded.recognizer.catch(() => (loaded = undefined));
   }
   return loaded.recognizer;

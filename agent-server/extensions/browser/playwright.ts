@@ -4,7 +4,7 @@ import type { Tool } from '@modelcontextprotocol/client';
 import { toolsLayout } from '../../../shared/toolsFolder.ts';
 import { shortTool } from './shortTools.ts';
 
-/** It would run a model's code with all the rights of the user, outside the browser. */
+/** This tool would run a model's code with all the rights of the user, outside the browser. */
 const LEFT_OUT = 'browser_run_code_unsafe';
 
 export interface Playwright {

@@ -86,7 +86,7 @@ export function findElement(snapshot: string, target: string): string | undefine
   const [line, ...inside] = linesOf(snapshot, target);
   if (line === undefined) return undefined;
   const [, , role = '', name, , rest = ''] = ELEMENT.exec(line) ?? [];
-  // It stands behind a Chinese word: only English keeps a space there.
+  // The kind stands behind a Chinese word: only English keeps a space there.
   const kind = roleNames.get(role) ?? ` ${role}`;
   if (name) return kind + name.slice(0, LONGEST_TEXT * 2).toWellFormed();
   // An embedded page chooses its base address itself.

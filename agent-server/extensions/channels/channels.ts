@@ -242,6 +242,6 @@ export function openChannels(record: ExtensionRecord): ToolSource {
   const bridge = new BridgeClient(channelsBridge());
   const tools = channelTools(bridge, extensionTimeout(record));
   const begin = () => bridge.renew();
-  // Not released while the chat rests: it would wake up with the account that is signed in by then.
+  // A resting chat keeps the bridge: it would wake up with the account signed in by then.
   return { ...ownToolSource(name, tools), begin, close: () => bridge.release() };
 }

@@ -11,7 +11,7 @@ import {
 import { weChatTools } from '../../../shared/weChatTools.ts';
 import type { JsonObject } from '../../contracts.ts';
 
-/** Their operations come from the service itself, so the core lists them. */
+/** The service itself tells the operations of these, so the core lists them. */
 export const officeApps = ['feishu', 'tencent-docs', 'kdocs', 'wps365'] as const;
 export const apps = ['wechat', 'wecom', 'matrix', ...officeApps] as const;
 export type App = (typeof apps)[number];

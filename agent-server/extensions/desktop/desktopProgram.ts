@@ -159,7 +159,7 @@ public static class OrvaneDesktop
         return failed != 0 ? 0 : (uint)facts[5].ToInt64();
     }
 
-    // From front to back, as a user sees them.
+    // The windows from front to back, as a user sees them.
     static List<IntPtr> Windows()
     {
         var found = new List<IntPtr>();

@@ -76,7 +76,7 @@ export class ProgramTransport implements Transport {
     child.once('exit', () => {
       // What it started must not outlive it.
       void endGroup(child);
-      // Its last words may still be on their way.
+      // The program's last words may still be on their way.
       void Promise.race([drained, sleep(END_GRACE_MS)]).then(() => this.onclose?.());
     });
   }

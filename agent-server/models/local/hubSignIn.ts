@@ -23,7 +23,7 @@ const REQUEST_LIMIT_MS = 20_000;
 
 type HubConfig = Pick<WritableConfigStore, 'read' | 'secret' | 'change' | 'changeSecrets'>;
 
-/** Nothing without a sign-in or after its end: the hub refuses an old token even for open models. */
+/** A token that has ended is left out: the hub refuses it even for open models. */
 export async function hubToken(config: Pick<HubConfig, 'read' | 'secret'>) {
   const end = await config.read(TOKEN_END);
   return typeof end === 'number' && end < Date.now() ? undefined : config.secret(HUB_TOKEN);

@@ -26,7 +26,7 @@ const USUAL_CONTEXT = 32_768;
 export class LocalModels {
   readonly downloads: Downloads;
   readonly #config: Pick<ConfigStore, 'read' | 'secret'>;
-  /** One for each model in memory. */
+  /** Each model in memory has one. */
   readonly #engines = new Map<string, EngineProcess>();
   #templates: Promise<string[]> | undefined;
 

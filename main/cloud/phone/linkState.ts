@@ -58,7 +58,7 @@ function isState(value: unknown, scope: string): value is MobileLinkState {
 
 const reported = new Set<string>();
 
-/** Nothing when the computer is not bound, also after its keyring was lost: it can be bound anew. */
+/** An unbound computer has no state, nor one whose keyring was lost: it can be bound anew. */
 export async function readMobileLinkState(scope: string): Promise<MobileLinkState | undefined> {
   try {
     const state: unknown = JSON.parse(decrypt(await readFile(fileOf(scope))));

@@ -18,7 +18,7 @@ import { trimmedText } from './weChatTexts.ts';
 const ACCOUNT_CHANGED = '公众号账号已变化，请刷新。';
 /** WeChat no longer takes the credentials. */
 const lapsedCodes = [40001, 40125];
-/** They ask page after page, for which one token will do. */
+/** These ask page after page, for which one token will do. */
 const pagedOperations = ['wechatArticles', 'wechatMassHistory'];
 
 interface WeChatRecord {

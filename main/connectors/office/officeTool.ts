@@ -6,6 +6,6 @@ export interface OfficeTool {
   description: string;
   /** A JSON Schema of type `object`. */
   inputSchema: JsonObject;
-  /** It changes something or sends data out, so it runs only through `office_write`. */
+  /** The tool changes something or sends data out, so it runs only through `office_write`. */
   write: boolean;
 }

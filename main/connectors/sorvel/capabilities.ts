@@ -11,7 +11,7 @@ export function modelCapabilities(model: JsonObject): JsonObject {
   return { ...settings, ...recordOr(model['capabilities']), ...recordOr(ofVideo) };
 }
 
-/** Only some GPU workflows run with it, at prices that no quote tells. */
+/** Only some workflows run on a managed GPU, at prices that no quote tells. */
 export function needsManagedGpu(model: JsonObject): boolean {
   const { managedCompute, executionMode } = settingsOf(model);
   return (

@@ -49,7 +49,7 @@ const plannedHumanJobs = ['sorvel_human_run', 'sorvel_human_submit', 'sorvel_hum
 const plannedStories = ['sorvel_story_start', 'sorvel_story_generate'];
 const storyRetries = ['sorvel_story_retry', 'sorvel_story_resume'];
 
-/** They make sense again as soon as the one before is known to have been done. */
+/** These make sense again as soon as the one before is known to have been done. */
 const repeatableTools = [
   'sorvel_human_start',
   'sorvel_story_pause',

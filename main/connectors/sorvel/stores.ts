@@ -36,7 +36,7 @@ export function connectionStoreName(
   return `${kind}-${hash('sha256', JSON.stringify([owner, site, key]))}`;
 }
 
-/** Nothing when there is no such store. A damaged one fails, since it may name paid orders. */
+/** A missing store holds nothing. A damaged one fails, since it may name paid orders. */
 export async function readSorvelStore(name: string): Promise<unknown> {
   requireSorvelStorage();
   try {

@@ -39,7 +39,7 @@ function createAuthWindow(parent: BrowserWindow, partition: string, url: string)
   return created;
 }
 
-/** It shares the sign-in of the owner's Tencent Docs view. Answers the function that closes it. */
+/** The window shares the sign-in of the owner's view. Answers the function that closes it. */
 export function openTencentDocsAuthWindow(
   parent: BrowserWindow,
   owner: string,

@@ -90,7 +90,7 @@ export async function readHistory(history: HistoryFile): Promise<HistoryRecord |
   const { file } = await openPlainFile(path, { allowHardLinks: true });
   const stream = file.createReadStream({ encoding: 'utf8', highWaterMark: PIECE_BYTES });
   const { title, messages } = (await collect(history, stream)) ?? { title: '', messages: [] };
-  // Its last lines may be missing, and nobody would look at the file again.
+  // The last lines of the file may be missing, and nobody would look at it again.
   if (!isUnchanged()) throw changed();
 
   const [first, last] = [messages[0], messages.at(-1)];

@@ -51,6 +51,6 @@ export function prepareProfile(dataFolder: string): void {
   try {
     writeFileSync(join(profile, 'Preferences'), JSON.stringify(preferences));
   } catch {
-    // On a full disk it still draws the box that says so.
+    // On a full disk Chromium still draws the box that says so.
   }
 }

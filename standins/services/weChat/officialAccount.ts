@@ -133,7 +133,7 @@ function publish(call: Call) {
     publish_id: id,
     article_id: newId(account, 'article'),
   });
-  // Its clients know this id as a text or as a number.
+  // Clients know this id as a text or as a number.
   const isText = account.published.length % 2 === 0;
   return { publish_id: isText ? id : Number(id), msg_data_id: Number(id) };
 }
