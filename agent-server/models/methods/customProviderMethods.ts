@@ -8,7 +8,16 @@ import { checkHeader, typedText } from './typedText.ts';
 const one = z.object({ providerId: z.string() });
 
 const customFields = z.object({
-  engine: z.string().trim().toLowerCase(),
+  /** The form and the files write the same engines differently. */
+  engine: z
+    .string()
+    .transform((name) =>
+      name
+        .trim()
+        .toLowerCase()
+        .replace(/_compatible$/, ''),
+    )
+    .pipe(z.enum(['openai', 'anthropic', 'ollama']).catch('openai')),
   displayName: typedText.pipe(z.string().min(1)),
   apiUrl: typedText,
   apiKey: typedText.nullish(),
@@ -84,7 +93,7 @@ function toFile(fields: CustomFields): Omit<CustomProvider, 'name'> {
   const names = new Set(fields.models.filter(Boolean));
   return {
     display_name: fields.displayName,
-    engine: engineOf(fields.engine),
+    engine: fields.engine,
     base_url: fields.apiUrl,
     base_path: fields.basePath || undefined,
     models: [...names].map((name) => ({ name })),
@@ -95,12 +104,6 @@ function toFile(fields: CustomFields): Omit<CustomProvider, 'name'> {
     toolshim: fields.toolshim,
     catalog_provider_id: fields.catalogProviderId ?? undefined,
   };
-}
-
-/** The form and the files write the same engines differently. */
-function engineOf(name: string): CustomProvider['engine'] {
-  const engine = name.replace(/_compatible$/, '');
-  return engine === 'anthropic' || engine === 'ollama' ? engine : 'openai';
 }
 
 function toRecord(custom: CustomProvider, apiKeySet: boolean): JsonObject {

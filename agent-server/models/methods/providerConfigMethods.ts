@@ -5,7 +5,6 @@ import { messageOf, type MethodTable } from '../../contracts.ts';
 import type { Providers } from '../directory.ts';
 import { canRefresh } from '../inventory.ts';
 import { forgetTokenEnd, HUB_PROVIDER, HUB_TOKEN, signInToHub } from '../local/hubSignIn.ts';
-import type { Provider } from '../providers.ts';
 import { checkHeader, typedText } from './typedText.ts';
 
 /** How long saving a provider waits for its models, so that the next screen can show them. */
@@ -29,10 +28,13 @@ export function providerConfigMethods(providers: Providers): MethodTable {
     async 'providers/config/save'(params) {
       const { providerId, fields } = filled.parse(params);
       const before = await settings.get(providerId);
-      const values = missingDefaults(before);
+      const values: Record<string, string> = {};
       for (const { key, value } of fields) if (value) values[key] = value;
-      const secrets = before.settings.filter(({ secret }) => secret);
-      for (const { name } of secrets) checkHeader('API 密钥', values[name] ?? '');
+      for (const { name, secret, required, ...setting } of before.settings) {
+        if (secret) checkHeader('API 密钥', values[name] ?? '');
+        // Saving without a value says that the usual one will do.
+        if (required && setting.default && !before.values[name]) values[name] ??= setting.default;
+      }
       await settings.save(before, values);
       if (values[HUB_TOKEN]) await forgetTokenEnd(config);
       const provider = await settings.get(providerId);
@@ -64,12 +66,4 @@ export function providerConfigMethods(providers: Providers): MethodTable {
       );
     },
   };
-}
-
-/** Saving without a value says that the usual one will do. */
-function missingDefaults({ settings, values }: Provider): Record<string, string | undefined> {
-  const missing = settings.filter(({ name, required }) => required && !values[name]);
-  return Object.fromEntries(
-    missing.flatMap((setting) => (setting.default ? [[setting.name, setting.default]] : [])),
-  );
 }

@@ -65,9 +65,8 @@ export function providerListMethods(providers: Providers): MethodTable {
       const chosen = await providers.choose(provider, model).catch(() => undefined);
       if (!chosen) return { modelInfo: null };
       const { contextLimit } = chosen;
-      const reasoning = reasons.test(model);
-      const price = findPrice(provider, model);
-      return { modelInfo: { provider, model, contextLimit, reasoning, currency: '$', ...price } };
+      const facts = { contextLimit, reasoning: reasons.test(model), currency: '$' };
+      return { modelInfo: { provider, model, ...facts, ...findPrice(provider, model) } };
     },
   };
 }
