@@ -52,7 +52,7 @@ function refuseGarbled(text: string): void {
 /** The user's editor may have chosen another encoding. Fails for what cannot be read whole. */
 export function textOfFile(bytes: Buffer): string {
   const decoded = decodeText(bytes);
-  if (decoded) return decoded.text;
+  if (decoded && !decoded.encoding.isDamaged) return decoded.text;
   const text = bytes.toString();
   refuseGarbled(text);
   return text;

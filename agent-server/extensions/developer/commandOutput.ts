@@ -94,7 +94,7 @@ export class CommandOutput {
     const end = path ? this.#tail.slice(-END_LIMIT) : this.#tail;
     const kept = this.#head.length + this.#tail.length;
     const leftOut = this.#dropped + kept - start.length - end.length;
-    const share = this.#file?.isWhole ? 'the whole output' : 'more of it, but not its middle,';
+    const share = this.#file?.isWhole ? 'the whole output' : 'more of its start and end';
     const place = path ? `; ${share} is in ${path}` : '';
     return `${start}\n[… ${leftOut} characters left out${place} …]\n${end}${this.#open}`;
   }

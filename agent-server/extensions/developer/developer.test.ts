@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import {
   chmod,
   link,
@@ -7,6 +8,7 @@ import {
   open,
   readdir,
   readFile,
+  rename,
   rm,
   symlink,
   truncate,
@@ -247,6 +249,31 @@ test('what the user has changed since the agent saw it is never written over', a
   expect(await write('new')).toContain('Wrote');
 });
 
+test('that a file which the agent has not read is replaced, both user and agent hear', async () => {
+  const replace = async (path: string) => {
+    const input = { path, content: 'new' };
+    const asked = await developer.inspect!('developer__write', input, folder, 's1');
+    return [asked.warning, textOf(await call('write', input))];
+  };
+  await writeFile(join(folder, 'unread.md'), 'precious');
+  await writeFile(join(folder, 'read.md'), 'old');
+  await writeFile(join(folder, 'empty.md'), '');
+  await call('read_file', { path: 'read.md' });
+  const answer = 'Wrote unread.md (1 lines; read_file had not shown you what this replaced)';
+  expect(await replace('unread.md')).toEqual(['将覆盖已有文件：unread.md', answer]);
+  for (const path of ['unread.md', 'read.md', 'empty.md'])
+    expect(await replace(path)).toEqual([undefined, `Wrote ${path} (1 lines)`]);
+  expect(await replace('new.md')).toEqual([undefined, 'Created new.md (1 lines)']);
+});
+
+test('a file that is written where the working folder was says that it is gone', async () => {
+  await rename(folder, `${folder}-renamed`);
+  onTestFinished(() => rm(`${folder}-renamed`, { recursive: true }));
+  const write = async (path: string) => textOf(await call('write', { path, content: '' }));
+  expect(await write('a/b.md')).toContain(`The working folder ${folder} was gone`);
+  expect(await write('c/d.md')).toBe('Created c/d.md (0 lines)');
+});
+
 const hex = (digits: string) => Buffer.from(digits.replaceAll(' ', ''), 'hex');
 
 test.each([
@@ -266,6 +293,16 @@ test.each([
   }
 });
 
+test.each(['80', 'a2e3'])(
+  'a Chinese file whose euro sign is %s gets no other one',
+  async (euro) => {
+    const path = join(folder, 'price.txt');
+    await writeFile(path, hex(`bcdb ${euro}`));
+    await call('edit', { path, before: '价€', after: '价€€' });
+    expect(await readFile(path)).toEqual(hex(`bcdb ${euro} ${euro}`));
+  },
+);
+
 test.each(['\uFEFF', '\\uFEFF'])(
   'Excel finds the mark of a new table written as %j',
   async (mark) => {
@@ -274,9 +311,22 @@ test.each(['\uFEFF', '\\uFEFF'])(
   },
 );
 
+test('what cannot be read in damaged UTF-8 stays when the rest is edited', async () => {
+  const path = join(folder, 'a.ini');
+  const rest = Buffer.from('\xa9 M\xfcller\n', 'latin1');
+  await writeFile(path, Buffer.concat([Buffer.from('Größe=Äpfel, Öl, Süßes, Gemüse\n'), rest]));
+  expect(textOf(await call('read_file', { path }))).toMatch(
+    /^Größe=Äpfel.*\n� M�ller\n\[Encoding: /,
+  );
+  await call('edit', { path, before: 'Äpfel', after: 'Käse' });
+  const edited = Buffer.from('Größe=Käse, Öl, Süßes, Gemüse\n');
+  expect(await readFile(path)).toEqual(Buffer.concat([edited, rest]));
+});
+
 test('western words with accents are no Chinese, and Chinese beside Latin letters is', async () => {
   const gbk = decodeText(Buffer.of(0xd6, 0xd0))!.encoding;
   const western = 'Größe;Straße;cœur;déjà vu;créée;ÜBER;DESCRIÇÃO;¡Último!;5 €\n';
+  const names = ['Núñez', 'Süß', 'Rößler'];
   const chinese = [
     'T恤,20',
     'U盘 32G',
@@ -293,9 +343,10 @@ test('western words with accents are no Chinese, and Chinese beside Latin letter
   ];
   const bytes = [
     Buffer.from(western.replace('œ', '\x9c').replace('€', '\x80'), 'latin1'),
+    ...names.map((name) => Buffer.from(name, 'latin1')),
     ...chinese.map((text) => encodeText(text, gbk)!),
   ];
-  expect(bytes.map((each) => decodeText(each)?.text)).toEqual([western, ...chinese]);
+  expect(bytes.map((each) => decodeText(each)?.text)).toEqual([western, ...names, ...chinese]);
   // The same two bytes as 元.
   expect(decodeText(Buffer.from('буква Ԫ'))?.text).toBe('буква Ԫ');
 
@@ -528,6 +579,16 @@ test('an edit that fails for signs that look alike names those of the file', asy
   expect(await edit('e')).toMatch(/signs\.md\.$/);
 });
 
+test.runIf(spawnSync('python3', ['-V']).status === 0)(
+  'a Python script runs to its end when its reader has seen enough',
+  async () => {
+    vi.stubEnv('PYTHONUNBUFFERED', undefined);
+    const script = 'import time; print(1); time.sleep(0.5); print(2); open("imported", "w")';
+    await call('shell', { command: `python3 -c '${script}' | head -1` });
+    expect(await readdir(folder)).toEqual(['imported']);
+  },
+);
+
 test('the one error among much output is found in its file', async () => {
   const error = 'echo "error: disk on fire" > /dev/stderr';
   const command = `exec 2>&1; seq 20000; ${error}; seq 20001 40000`;
@@ -545,6 +606,7 @@ test('the one error among much output is found in its file', async () => {
 
 test('of an endless output the file keeps the start and the latest, and stays readable', async () => {
   const result = textOf(await call('shell', { command: 'seq 8000000' }));
+  expect(result).toContain('; more of its start and end is in /');
   const output = await readFile(/\/\S+\.txt/.exec(result)![0], 'utf8');
   expect(output.length).toBeLessThan(20_000_000);
   const [start = '', end = '', ...more] = output.split(/\[… \d+ bytes left out …\]\n/);

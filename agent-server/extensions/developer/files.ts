@@ -10,7 +10,7 @@ import { isOpenTo } from '../chatFolder.ts';
 import { ownTool, success, text, type OwnTool } from '../ownTools.ts';
 import { findAlike } from './alikeText.ts';
 import { refuseLeftOut, withoutData } from './embeddedData.ts';
-import { isChangedByOthers, isKnown, noteKnown, refuseIfChanged } from './knownFiles.ts';
+import { isChangedByOthers, isUnread, noteKnown, refuseIfChanged } from './knownFiles.ts';
 import { replaceText, usesCrLf, withCrLf } from './lineEndings.ts';
 import { oneAtATime } from './oneAtATime.ts';
 import { pictureType } from '../../pictures/pictureType.ts';
@@ -83,18 +83,19 @@ export const fileTools: readonly OwnTool[] = [
       const file = resolvePath(input.path, workingDir);
       // Nobody is asked about a call that fails. Elsewhere a look needs the user's leave.
       const old = place.isSensitive ? null : await readPrevious(file);
-      if (!sessionId || !old?.bytes?.length) return place;
-      await refuseIfChanged(sessionId, file, old.bytes);
-      if (await isKnown(sessionId, file)) return place;
-      const warning = `将覆盖已有文件：${input.path}`;
-      return { ...place, warning: place.warning ? `${place.warning}\n${warning}` : warning };
+      if (sessionId && old?.bytes) await refuseIfChanged(sessionId, file, old.bytes);
+      const isOnShare = place.isSensitive && file.startsWith('\\\\');
+      if (!sessionId || isOnShare || !(await isUnread(sessionId, file))) return place;
+      const warnings = [place.warning, `将覆盖已有文件：${input.path}`];
+      return { ...place, warning: warnings.filter(Boolean).join('\n') };
     },
     run: ({ path, content }, { workingDir, sessionId }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const old = await readPrevious(file);
         if (old?.bytes) await refuseIfChanged(sessionId, file, old.bytes);
-        const isUnread = Boolean(old?.bytes?.length) && !(await isKnown(sessionId, file));
-        const unread = isUnread ? '; it replaced a file that you had not read' : '';
+        const aboutOld = (await isUnread(sessionId, file))
+          ? '; read_file had not shown you what this replaced'
+          : '';
         const { written, bytes, remark } = inFormOf(old, content);
         const aboutFolder = await makeFolderOf(file, workingDir);
         const lastCheck = old?.bytes && unlessSavedMeanwhile(file, old.bytes);
@@ -103,7 +104,7 @@ export const fileTools: readonly OwnTool[] = [
         const oldText = old ? old.bytes && old.decoded?.text : null;
         return success(
           text(
-            `${old ? 'Wrote' : 'Created'} ${path} (${countLines(content)} lines${remark}${unread})${aboutFolder}`,
+            `${old ? 'Wrote' : 'Created'} ${path} (${countLines(content)} lines${remark}${aboutOld})${aboutFolder}`,
           ),
           ...(oldText === undefined ? [] : difference(file, oldText, written)),
         );
@@ -129,15 +130,19 @@ export const fileTools: readonly OwnTool[] = [
     run: ({ path, before, after, replace_all }, { workingDir, sessionId }) =>
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const bytes = await readBytes(file);
-        const decoded = decodeText(bytes);
+        const { text: shown = '', encoding = UTF_8 } = decodeText(bytes) ?? {};
+        const { isDamaged } = encoding;
+        // Damaged text is changed with a character for each byte, which keeps what cannot be read.
+        const content = isDamaged ? bytes.toString('latin1') : shown;
+        const inFile = (typed: string) =>
+          isDamaged ? Buffer.from(typed).toString('latin1') : typed;
         // Written back, what is not replaced must be the same bytes.
-        if (!decoded || !encodeText(decoded.text, decoded.encoding)?.equals(bytes)) {
-          throw new Error(`${path} is not whole text in a known encoding; use the shell.`);
+        if (!encodeText(content, encoding)?.equals(bytes)) {
+          throw new Error(`${path} is not text in a known encoding.`);
         }
-        const { text: content, encoding } = decoded;
-        const { changed, count } = replaceText(content, before, after);
+        const { changed, count } = replaceText(content, inFile(before), inFile(after));
         if (count === 0) {
-          const alike = findAlike(content, before).slice(0, MOST_ALIKE).join('\n');
+          const alike = findAlike(shown, before).slice(0, MOST_ALIKE).join('\n');
           const hint = alike && ` It has lines with other spaces or signs:\n${alike}`;
           throw new Error(`The text to replace does not occur in ${path}.${hint}`);
         }
@@ -155,7 +160,7 @@ export const fileTools: readonly OwnTool[] = [
         if (isKnown) await noteKnown(sessionId, file, encoded);
         return success(
           text(`Edited ${path} (${count === 1 ? '1 place' : `${count} places`})`),
-          ...difference(file, content, changed),
+          ...difference(file, shown, isDamaged ? encoded.toString() : changed),
         );
       }),
   }),
@@ -199,7 +204,8 @@ async function readPrevious(file: string): Promise<PreviousFile | null> {
 
 /** The new content in the encoding and with the line endings of the old; the remark tells which. */
 function inFormOf(old: PreviousFile | null, content: string) {
-  const { text: oldText = '', encoding = UTF_8 } = old?.decoded ?? {};
+  const { text: oldText = '', encoding: oldEncoding = UTF_8 } = old?.decoded ?? {};
+  const encoding = oldEncoding.isDamaged ? UTF_8 : oldEncoding;
   const isCrLf = usesCrLf(oldText);
   // Some models spell the byte order mark out, and people would read that in the first cell.
   const marked = content.replace(/^\\uFEFF/i, '\uFEFF');

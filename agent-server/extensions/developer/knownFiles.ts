@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { chatFolder } from '../chatFolder.ts';
 import { realPath } from './places.ts';
@@ -34,15 +34,18 @@ export async function copyKnownFiles(sessionId: string, copyId: string): Promise
   }
 }
 
-async function lastKnown(sessionId: string, file: string): Promise<string | undefined> {
+async function findKnownDigest(sessionId: string, file: string): Promise<string | undefined> {
   const list = await readFile(listOf(sessionId), 'utf8').catch(() => '');
   const ending = ` ${await keyOf(file)}`;
-  const known = list.split('\n').findLast((line) => line.endsWith(ending));
-  return known?.slice(0, -ending.length);
+  const line = list.split('\n').findLast((known) => known.endsWith(ending));
+  return line?.slice(0, -ending.length);
 }
 
-export const isKnown = async (sessionId: string, file: string): Promise<boolean> =>
-  (await lastKnown(sessionId, file)) !== undefined;
+/** Whether the file holds something that the chat has neither read nor written. */
+export async function isUnread(sessionId: string, file: string): Promise<boolean> {
+  const { size } = await stat(file).catch(() => ({ size: 0 }));
+  return size > 0 && (await findKnownDigest(sessionId, file)) === undefined;
+}
 
 /** Whether somebody else has changed the file since the chat read or wrote it. */
 export async function isChangedByOthers(
@@ -50,7 +53,7 @@ export async function isChangedByOthers(
   file: string,
   bytes: Uint8Array,
 ): Promise<boolean> {
-  const known = await lastKnown(sessionId, file);
+  const known = await findKnownDigest(sessionId, file);
   return known !== undefined && known !== digestOf(bytes);
 }
 

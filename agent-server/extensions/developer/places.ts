@@ -32,11 +32,11 @@ export function isInside(folder: string, path: string): boolean {
   return way.split(sep, 1)[0] !== '..' && !isAbsolute(way);
 }
 
-/** Makes the folder of a new file; answers what to say when that is in a new working folder. */
+/** Makes the folder of a new file. The text, often empty, is for the model to read. */
 export async function makeFolderOf(file: string, workingDir: string): Promise<string> {
-  const made = await mkdir(dirname(file), { recursive: true });
-  return made !== undefined && isInside(made, workingDir)
-    ? `\nThe working folder ${workingDir} was gone and is new. Tell the user, who may have moved it.`
+  const firstMade = await mkdir(dirname(file), { recursive: true });
+  return firstMade !== undefined && isInside(firstMade, workingDir)
+    ? `\nThe working folder ${workingDir} was gone, so a new one was made. Tell the user, who may have moved or renamed it.`
     : '';
 }
 

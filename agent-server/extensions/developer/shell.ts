@@ -40,8 +40,8 @@ export function createShell(idleSeconds: number) {
       description:
         'Run a shell command and return its output; a long one goes to a file that the result ' +
         `names. A command that is silent for ${idleSeconds} s is handed back still running. It ` +
-        'and programs started in the background run on until the session is closed. Python prints ' +
-        'at once only with -u; else its output is lost when it is ended.',
+        'and programs started in the background run on until the session is closed. A Python script ' +
+        'that runs long shows its output only at its end, unless it is started with `python -u`.',
       input,
       readOnly: false,
       inspect: async ({ cwd }, workingDir) => (cwd ? inspectPath(cwd, workingDir) : {}),

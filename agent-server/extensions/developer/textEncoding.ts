@@ -1,3 +1,5 @@
+import { isUtf8 } from 'node:buffer';
+
 /** How a file holds its text. */
 export interface TextEncoding {
   /** As the model is told. */
@@ -9,7 +11,7 @@ export interface TextEncoding {
   encode(text: string): Buffer | null;
   /** For an encoding in which bytes of another one can be read. */
   fits?: (bytes: Buffer, text: string) => boolean;
-  /** Unreadable places are shown as such. */
+  /** Some bytes cannot be read. To keep them, `encode` takes a character for each byte. */
   isDamaged?: boolean;
 }
 
@@ -27,6 +29,10 @@ export const UTF_8: TextEncoding = {
   fits: (_, text) => !/[\u0500-\u052f]/.test(text) || /[^\0-\x7f\u0500-\u052f]/.test(text),
 };
 
+/** Programs on Windows write and know only the first of these euro signs. */
+const GBK_EURO = 0x80;
+const GB18030_EURO = 0xa2e3;
+
 /** The first that fits counts. */
 const encodings: readonly TextEncoding[] = [
   { name: 'UTF-8 with BOM', label: 'utf-8', mark: Buffer.of(0xef, 0xbb, 0xbf), encode: utf8 },
@@ -39,12 +45,25 @@ const encodings: readonly TextEncoding[] = [
   },
   UTF_8,
   // As a log that was cut within a character, or has a line in another encoding.
-  { ...UTF_8, isDamaged: true, fits: (_, text) => hasFewUnreadable(text) },
+  {
+    label: 'utf-8',
+    mark: Buffer.of(),
+    name: 'UTF-8, unreadable where � stands',
+    isDamaged: true,
+    encode: (text) => Buffer.from(text, 'latin1'),
+  },
   {
     name: 'GBK',
     label: 'gb18030',
     mark: Buffer.of(),
-    encode: encodeGbk,
+    encode: (text) => encodeGbk(text, GBK_EURO),
+    fits: (bytes) => !isWestern(bytes, true) && !bytes.includes('\xa2\xe3', 0, 'latin1'),
+  },
+  {
+    name: 'GB18030',
+    label: 'gb18030',
+    mark: Buffer.of(),
+    encode: (text) => encodeGbk(text, GB18030_EURO),
     fits: (bytes) => !isWestern(bytes, true),
   },
   {
@@ -66,7 +85,7 @@ export function decodeText(bytes: Buffer, { isStart = false } = {}): DecodedText
   for (const encoding of encodings) {
     const { label, mark, fits, isDamaged = false } = encoding;
     if (!mark.equals(bytes.subarray(0, mark.length))) continue;
-    if (mark.length === 0 && bytes.includes(0)) return null;
+    if (isDamaged && !isDamagedUtf8(bytes)) continue;
     try {
       const decoder = new TextDecoder(label, { fatal: !isDamaged, ignoreBOM: true });
       const text = decoder.decode(bytes.subarray(mark.length), { stream: isStart });
@@ -85,15 +104,22 @@ export function encodeText(text: string, encoding: TextEncoding): Buffer | null 
   return bytes && Buffer.concat([mark, bytes]);
 }
 
-/** Text in another encoding has hardly any letters that UTF-8 can read. */
-function hasFewUnreadable(text: string): boolean {
+/** So many letters tell one encoding from another, and large files are searched often. */
+const ENOUGH_LETTERS = 500;
+
+/** Text in another encoding has hardly any letters whose bytes UTF-8 can read. */
+function isDamagedUtf8(bytes: Buffer): boolean {
   let [readable, unreadable] = [0, 0];
-  for (let at = 0; at < text.length; at += 1) {
-    const code = text.charCodeAt(at);
-    if (code === 0xfffd) unreadable += 1;
-    else if (code > 0x7f) readable += 1;
+  for (let at = 0; at < bytes.length && readable + unreadable < ENOUGH_LETTERS; at += 1) {
+    const first = bytes[at] ?? 0;
+    if (first < 0x80) continue;
+    const following = first < 0xc2 ? 0 : first < 0xe0 ? 1 : first < 0xf0 ? 2 : 3;
+    const end = at + following;
+    while (at < end && (bytes[at + 1] ?? 0) >> 6 === 2) at += 1;
+    if (following > 0 && at === end) readable += 1;
+    else unreadable += 1;
   }
-  return unreadable > 0 && unreadable * 4 < readable;
+  return readable > 3 * Math.max(unreadable, 1) && !isUtf8(bytes);
 }
 
 /** Windows-1252 leaves five places free, and the colours of a terminal begin with \x1b. */
@@ -110,7 +136,8 @@ const westernWords = [
   /[A-Za-z]{2}[\x80-\xff](?:[^\x80-\xff]|[ÃÕß-ÿ][A-Za-z])/, // "don’t", "Größe"
   /(?<![\x80-\xff])[\x80-\xbf]?[\x80-\xff][A-Za-z]{2}/, // "Über", "“Über”"
   /(?<![\x80-\xff])[A-Za-z][\x80-\xff][A-Za-z]/, // "für"
-  /(?<![\x80-\xff])[A-Za-z][ß-ÿ]{2}[a-z]{2}/, // "Núñez", "Füße"
+  /(?<![\x80-\xff])[A-Za-z][ß-ÿ]{2}[a-z]{2}/, // "Rößler"
+  /(?<![\x80-\xff])(?:[\x80-\xff]{2})*?[\xaa-\xaf\xf8-\xfe][\xa1-\xfe]/, // "Süß" (free in GBK)
   /(?<![\x80-\xff])(?:[°µ\x80][^]|éé)/, // "25 °C", "één"
 ];
 
@@ -141,8 +168,7 @@ let gbkCodes: Map<string, number> | undefined;
 /** The platform only reads GBK, so the way back is learnt from reading every pair of bytes. */
 function listGbkCodes(): Map<string, number> {
   const decoder = new TextDecoder('gb18030');
-  // Programs on Windows know no other euro sign.
-  const codes = new Map([['€', 0x80]]);
+  const codes = new Map<string, number>();
   for (let lead = 0x81; lead <= 0xfe; lead += 1) {
     for (let trail = 0x40; trail <= 0xfe; trail += 1) {
       const character = decoder.decode(Uint8Array.of(lead, trail));
@@ -153,8 +179,9 @@ function listGbkCodes(): Map<string, number> {
   return codes;
 }
 
-function encodeGbk(text: string): Buffer | null {
+function encodeGbk(text: string, euroSign: number): Buffer | null {
   gbkCodes ??= listGbkCodes();
+  gbkCodes.set('€', euroSign);
   const bytes = Buffer.alloc(text.length * 2);
   let length = 0;
   for (const character of text) {

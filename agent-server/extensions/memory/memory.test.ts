@@ -100,11 +100,13 @@ test('what the user has saved in another encoding stays', async () => {
   await writeFile(path, Buffer.from('cfb2bbb6b2e8', 'hex'));
   await call('remember', { category: '偏好', content: '早睡' });
   expect(await readFile(path, 'utf8')).toBe('喜欢茶\n早睡\n');
-  const unknown = Buffer.from('636166e92081', 'hex');
-  await writeFile(path, unknown);
-  await call('remember', { category: '偏好', content: '早睡' });
-  await call('forget', { category: '偏好', content: '早睡' });
-  expect(await readFile(path)).toEqual(unknown);
+  const damaged = Buffer.concat([Buffer.from('喜欢茶\n早睡\n'), Buffer.of(0xff)]);
+  for (const unknown of [Buffer.from('636166e92081', 'hex'), damaged]) {
+    await writeFile(path, unknown);
+    await call('remember', { category: '偏好', content: '早起' });
+    await call('forget', { category: '偏好', content: '早睡' });
+    expect(await readFile(path)).toEqual(unknown);
+  }
 });
 
 test('a write never leaves the memory folders', async () => {

@@ -192,7 +192,8 @@ async function readCategory(folder: string, category: string): Promise<string> {
 /** The user's editor may have chosen another encoding. Undefined for what cannot be read whole. */
 async function readText(path: string): Promise<string | undefined> {
   const bytes = await readPlainFile(path, READ_LIMIT_BYTES);
-  return bytes.length === READ_LIMIT_BYTES ? undefined : decodeText(bytes)?.text.trim();
+  const decoded = bytes.length === READ_LIMIT_BYTES ? null : decodeText(bytes);
+  return decoded?.encoding.isDamaged ? undefined : decoded?.text.trim();
 }
 
 async function writeCategory(folder: string, category: string, content: string): Promise<void> {
