@@ -39,6 +39,11 @@ test('a file that an answer names opens beside the chat and follows the disk', a
   await press('重新读取');
   await expect(panel().getByRole('heading', { name: '第 39 周' })).toBeVisible();
 
+  chat.write('docs/说明.md', '# 第 40 周');
+  // As when the user comes back from another program.
+  await chat.application.page.evaluate(() => dispatchEvent(new Event('focus')));
+  await expect(panel().getByRole('heading', { name: '第 40 周' })).toBeVisible();
+
   rmSync(path);
   await press('重新读取');
   await expect(panel().getByRole('alert')).toHaveText('该文件已被移动或删除。');

@@ -13,7 +13,7 @@ import type { EditorProps } from './editorProps.ts';
 import { FileActionsSlot } from './FileActions.tsx';
 import { FileHeader } from './FileHeader.tsx';
 import { FilePreview } from './FilePreview.tsx';
-import { type Reading, type TabContent, useTabContent } from './tabContent.ts';
+import { isOutdated, type Reading, type TabContent, useTabContent } from './tabContent.ts';
 import { TabNote } from './TabNote.tsx';
 import type { WorkspaceTab } from './workspaceTabs.ts';
 
@@ -86,12 +86,14 @@ export const FileTab = memo(function FileTab({
   const { folder } = reading;
   const { file, media, error } = content;
   const readFrom = (chosen: string) => setReading({ tab, folder: chosen });
-  // Not while it loads; sound and video would begin anew.
-  const lookAgain = useEffectEvent(() => (file || error) && !tab.file && readFrom(folder));
+  const readIfOutdated = useEffectEvent(async () => {
+    if (locked || !(await isOutdated(reading, content))) return;
+    setReading((now) => (now === reading ? { tab, folder } : now));
+  });
   useEffect(() => {
     if (!active) return undefined;
-    // The user may have changed the file in another program.
-    const look = () => void lookAgain();
+    // The user may come from another program that has changed the file.
+    const look = () => void readIfOutdated();
     look();
     window.addEventListener('focus', look);
     return () => window.removeEventListener('focus', look);

@@ -9,6 +9,8 @@ export interface TabContent {
   readonly file?: File | undefined;
   /** Another one for each text that came from the disk; what is saved here keeps it. */
   readonly version?: number | undefined;
+  /** When the file was read or saved, in milliseconds. */
+  readonly readAt?: number | undefined;
   /** Sound and video are streamed, never read as a whole. */
   readonly media?: PreviewMediaResult;
   readonly error?: string;
@@ -36,9 +38,11 @@ async function loadContent(folder: string, path: string): Promise<TabContent> {
   if (!place) return { error: '该文件位于当前项目外，请选择文件所在目录。' };
   if (isMediaPath(path))
     return { media: await desktopBridge.previewMedia(folder, place.parts, place.name) };
+  const readAt = Date.now();
   const { bytes, name, type } = await desktopBridge.composerRead(folder, place.parts, place.name);
   versions += 1;
-  return { file: new File([bytes as Uint8Array<ArrayBuffer>], name, { type }), version: versions };
+  const file = new File([bytes as Uint8Array<ArrayBuffer>], name, { type });
+  return { file, version: versions, readAt };
 }
 
 async function release({ media }: TabContent): Promise<void> {
@@ -51,6 +55,20 @@ export interface Reading {
   readonly folder: string;
   /** The user has given up what the tab shows. */
   readonly isFresh?: boolean;
+}
+
+/** Whether a text or document has been changed, removed or put back since it was read. */
+export async function isOutdated(
+  { tab, folder }: Reading,
+  { file, readAt, isMissing = false }: TabContent,
+): Promise<boolean> {
+  const place = splitUnderRoot(folder, tab.path);
+  if (!place || tab.file || !(file || isMissing)) return false;
+  try {
+    return (await desktopBridge.previewSize(folder, place.parts, place.name, readAt)) !== null;
+  } catch (error) {
+    return !isMissing && isMissingFileError(error);
+  }
 }
 
 async function holdsTheSame(before: File, after: File): Promise<boolean> {
@@ -71,18 +89,21 @@ export function useTabContent(
   const isSameFile =
     last?.reading.tab.path === reading.tab.path && last.reading.folder === reading.folder;
   const shown = isSameFile && !reading.isFresh && last.content.file ? last.content : undefined;
-  const update = useEffectEvent(async (content: TabContent) => {
-    if (shown && locked) return shown;
-    if (!shown?.file || !content.file) return content;
-    return (await holdsTheSame(shown.file, content.file)) ? shown : content;
+  const isAsShown = useEffectEvent(
+    async ({ file }: TabContent) => !!shown?.file && !!file && holdsTheSame(shown.file, file),
+  );
+  const show = useEffectEvent((content: TabContent, isSame: boolean) => {
+    const kept = isSame ? { ...shown, readAt: content.readAt } : locked && shown;
+    setLast({ reading, content: kept || content });
   });
   useEffect(() => {
     if (reading.tab.file) return;
     let isWanted = true;
     const loading = loadContent(reading.folder, reading.tab.path).catch(describeFailure);
     void loading.then(async (loaded) => {
-      const content = await update(loaded);
-      if (isWanted) setLast({ reading, content });
+      const isSame = await isAsShown(loaded);
+      // The user may have begun to type meanwhile.
+      if (isWanted) show(loaded, isSame);
     });
     return () => {
       isWanted = false;
@@ -93,7 +114,8 @@ export function useTabContent(
   const keepSaved = (file: File) =>
     setLast((now) => {
       const isGivenUp = now?.reading.isFresh && now.reading !== reading;
-      return isGivenUp ? now : { reading, content: { file, version: now?.content.version } };
+      const content = { file, version: now?.content.version, readAt: Date.now() };
+      return isGivenUp ? now : { reading, content };
     });
   return [content, keepSaved];
 }
