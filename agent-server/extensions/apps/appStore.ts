@@ -39,7 +39,7 @@ export async function loadApps(): Promise<StoredApp[]> {
 
 let lastChange: Promise<unknown> = Promise.resolve();
 
-/** In the order in which they were asked for; no other agent server changes an app meanwhile. */
+/** Changes wait for those that were asked for earlier, and for those of other agent servers. */
 function changeAlone<Result>(change: () => Promise<Result>): Promise<Result> {
   const changed = lastChange.then(async () => {
     await mkdir(folder(), { recursive: true, mode: 0o700 });

@@ -3,7 +3,7 @@ import { AppConnection, type AppSetting } from './appConnection.ts';
 
 interface McpAppFrameProps extends AppSetting {
   title: string;
-  /** Without one it fills what is around it. */
+  /** Without a height the frame fills what is around it. */
   height: number | undefined;
 }
 
@@ -24,7 +24,7 @@ export function McpAppFrame({ title, height, ...setting }: McpAppFrameProps) {
     <iframe
       ref={frame}
       title={title}
-      // Its page prints; the app within may open no dialogs.
+      // The page in this frame opens the dialog for printing; the app within it may open none.
       // oxlint-disable-next-line react/iframe-missing-sandbox -- it is not this page's origin that it keeps
       sandbox="allow-scripts allow-same-origin allow-forms allow-modals"
       className="block size-full min-h-full"

@@ -22,7 +22,7 @@ import { useAppPage } from './useAppPage.ts';
 import { useHostContext } from './useHostContext.tsx';
 import { usePipGeometry } from './usePipGeometry.ts';
 
-/** Of a page that does not tell its own; it is scrolled. */
+/** A page that does not tell its height gets this one, and is scrolled. */
 const UNTOLD_HEIGHT = 600;
 
 interface McpAppRendererProps extends Pick<
@@ -66,7 +66,7 @@ function Loading() {
   );
 }
 
-/** One app for as long as it is shown: give another resource another `key`. */
+/** Shows one app as long as it lives: give another resource another `key`. */
 export function McpAppRenderer(props: McpAppRendererProps) {
   const { sessionId, extensionName, resourceUri, toolInput, toolResult, append } = props;
   const { displayMode = 'inline' } = props;

@@ -109,7 +109,7 @@ function StandaloneApp(props: StandaloneAppProps) {
   );
 }
 
-/** An app as all that its window shows. */
+/** Shows an app that has a window of its own. */
 export function StandaloneAppView() {
   const { formatMessage } = useIntl();
   const [query] = useSearchParams();

@@ -9,10 +9,8 @@ export interface LeftPage {
  * sandbox refuses is asked of the window, which does it after a click or key in the app.
  */
 export function playBrowser(hash: string): void {
-  // A page may call a variable of its own `parent`.
-  const host = parent;
   const tell = (method: string, params: object) =>
-    host.postMessage({ jsonrpc: '2.0', method, params }, '*');
+    parent.postMessage({ jsonrpc: '2.0', method, params }, '*');
   // The proxy page names each frame that it makes. One that loads itself again still has the entries
   // of its start: the window shows it with the present ones.
   if (window.name !== 'orvane-new') {
@@ -31,9 +29,9 @@ export function playBrowser(hash: string): void {
   function follow(url: string, name = ''): void {
     if (/^(?:blob|data):/i.test(url)) void save(url, name);
     else
-      host.postMessage({ jsonrpc: '2.0', id: url, method: 'ui/open-link', params: { url } }, '*');
+      parent.postMessage({ jsonrpc: '2.0', id: url, method: 'ui/open-link', params: { url } }, '*');
   }
-  // Its address cannot change, which is no reason to end a page's step.
+  // Such a page cannot change its address, but its script must not end when it tries.
   for (const method of ['pushState', 'replaceState'] as const) {
     const change = history[method].bind(history);
     history[method] = (state, title, url) => {
@@ -44,7 +42,7 @@ export function playBrowser(hash: string): void {
       }
     };
   }
-  // Where a browser lacks these, pages hand out a file by a link.
+  // The sandbox refuses these. Pages that do not find them use links and file fields.
   for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
     Reflect.deleteProperty(window, name);
   }
@@ -52,19 +50,22 @@ export function playBrowser(hash: string): void {
     follow(String(url));
     return null;
   };
-  function followLink(this: HTMLAnchorElement, event: Event): void {
+  function followLink(event: Event): void {
+    const { currentTarget, cancelBubble, defaultPrevented } = event;
+    // Dialogs often keep clicks from the page around them: such a click has its last listener here.
+    if (currentTarget !== window && !cancelBubble) return;
+    const isLink = (place: EventTarget) => (place as Element).matches?.('a[href]');
+    const link = event.composedPath().find(isLink) as HTMLAnchorElement | undefined;
     // Links within the page are left to the browser.
-    if (event.defaultPrevented || /^(?:about|javascript):/i.test(this.href)) return;
+    if (!link || defaultPrevented || /^(?:about|javascript):/i.test(link.href)) return;
     event.preventDefault();
     // In a text that is being written, a click only places the cursor.
-    if (!this.isContentEditable) follow(this.href, this.download);
+    if (!link.isContentEditable) follow(link.href, link.download);
   }
-  // The link itself hears it: dialogs often keep clicks from the page around them.
-  const hear = ({ target }: Event) => {
-    const link = (target as Element).closest?.<HTMLAnchorElement>('a[href]');
-    link?.addEventListener('click', followLink, { once: true });
+  const hearAfterPage = (event: Event) => {
+    for (const place of event.composedPath()) place.addEventListener('click', followLink);
   };
-  addEventListener('click', hear, true);
+  addEventListener('click', hearAfterPage, true);
   // Only a link that is in the page tells the window that it was clicked.
   HTMLAnchorElement.prototype.click = function clickInPage() {
     const isOutside = !this.isConnected;
@@ -87,12 +88,31 @@ export function playBrowser(hash: string): void {
     follow(url.href);
   });
 
-  window.print = () => {
+  // Pages often give up a photo's address as soon as it is shown, but paper needs it again.
+  const givenUp: string[] = [];
+  const giveUp = URL.revokeObjectURL.bind(URL);
+  URL.revokeObjectURL = (url) => {
+    if (givenUp.push(url) > 100) giveUp(givenUp.shift()!);
+  };
+  /** Photos that the user has chosen have addresses which lead nowhere outside the page. */
+  async function withPhotos(html: string): Promise<string> {
+    const address = /blob:null\/[\w-]+/g;
+    const photos: Record<string, string> = {};
+    const read = async (url: string) => {
+      const reader = new FileReader();
+      reader.readAsDataURL(await (await fetch(url)).blob());
+      await new Promise((resolve) => reader.addEventListener('loadend', resolve));
+      photos[url] = reader.result as string;
+    };
+    await Promise.allSettled((html.match(address) ?? []).map(read));
+    return html.replaceAll(address, (url) => photos[url] ?? url);
+  }
+  window.print = async () => {
     dispatchEvent(new Event('beforeprint'));
     const page = document.documentElement.cloneNode(true) as HTMLElement;
-    const fields = 'input, textarea, option, canvas, img[src^="blob:"]';
+    const fields = 'input, textarea, option, canvas';
     const copies = page.querySelectorAll(fields);
-    // A copy has neither what was entered nor what was drawn, and `blob:` leads nowhere outside.
+    // A copy has neither what was entered nor what was drawn.
     for (const [index, field] of document.querySelectorAll(fields).entries()) {
       const copy = copies[index]!;
       if (field instanceof HTMLCanvasElement) {
@@ -100,11 +120,6 @@ export function playBrowser(hash: string): void {
         picture.src = field.toDataURL();
         for (const { name, value } of field.attributes) picture.setAttribute(name, value);
         copy.replaceWith(picture);
-      } else if (field instanceof HTMLImageElement) {
-        const drawn = document.createElement('canvas');
-        [drawn.width, drawn.height] = [field.naturalWidth, field.naturalHeight];
-        if (field.naturalWidth > 0) drawn.getContext('2d')!.drawImage(field, 0, 0);
-        copy.setAttribute('src', drawn.toDataURL('image/webp'));
       } else if (field instanceof HTMLOptionElement) {
         copy.toggleAttribute('selected', field.selected);
       } else if (field instanceof HTMLTextAreaElement) copy.textContent = field.value;
@@ -113,8 +128,8 @@ export function playBrowser(hash: string): void {
         copy.toggleAttribute('checked', field.checked);
       }
     }
-    tell('orvane/print', { html: page.outerHTML });
     dispatchEvent(new Event('afterprint'));
+    tell('orvane/print', { html: await withPhotos(page.outerHTML) });
   };
 
   navigator.clipboard.writeText = async (text) => {

@@ -29,7 +29,7 @@ export interface AppSetting extends Omit<AppReach, 'use'> {
   readonly toolResult?: ToolResultValue | undefined;
   readonly noSandboxText: string;
   readonly notKeptText: string;
-  /** Hears each request and notification beside the bridge. */
+  /** Hears each request and notification, as the bridge does. */
   readonly onHeard: (method: unknown, params: JsonObject) => void;
   readonly onError: (error: unknown) => void;
 }
@@ -41,15 +41,15 @@ export class AppConnection {
   readonly #use: AppUse;
   #setting: AppSetting;
   #bridge: AppBridge | undefined;
-  /** Of the first page: the frame's address fixes it. */
+  /** Later pages are held to what the first one may reach: the frame's address fixes it. */
   readonly #csp: AppPage['csp'];
   #shownHtml: string | undefined;
-  /** What the page finds in its `localStorage`; only one that the agent has made has any. */
+  /** What the page finds in its `localStorage`. Only a page that the agent has made has any. */
   #stored: string | undefined;
   /** Ends once all that the page has told is kept. */
   #kept: Promise<unknown> = Promise.resolve();
   #left: LeftPage = {};
-  /** What the page has got; undefined until it has said that it listens. */
+  /** What the page has been told. It is undefined until the page has said that it listens. */
   #told: Pick<AppSetting, 'toolInput' | 'toolResult'> | undefined;
 
   constructor(frame: HTMLIFrameElement, setting: AppSetting) {
@@ -135,7 +135,7 @@ export class AppConnection {
   /** The page tells what has changed since once this is kept. */
   async #keep({ changes }: JsonObject): Promise<void> {
     const { resourceUri, notKeptText } = this.#setting;
-    // At once, for a page that leaves does not wait for the one before, and this window may go too.
+    // A page that leaves does not wait for its earlier changes to be kept, and this window may go too.
     const kept = keepStorage(resourceUri, changes, notKeptText);
     this.#kept = Promise.all([this.#kept, kept]);
     await kept;
@@ -163,7 +163,7 @@ export class AppConnection {
     if (!isLeaving || (await this.#use.isRecent())) this.#setting.onHeard(method, params);
   }
 
-  /** Sends what has changed. */
+  /** Tells the page what has changed. */
   #tell(): void {
     const bridge = this.#bridge;
     if (!bridge?.transport || this.#closed.signal.aborted) return;

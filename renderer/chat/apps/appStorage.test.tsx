@@ -167,3 +167,41 @@ test('a page hands its window files, links, searches and its printed form, and s
   });
   expect(sent['orvane/notify']).toEqual({ title: 'Done', body: '' });
 });
+
+test('a click on a link counts wherever the page stops it, unless the page refuses it', async () => {
+  const { heard, said } = showApp(
+    `<body onclick="if (event.target.id === 'remove') event.preventDefault()">
+    <a href="https://a.example/card"><b id="remove">Remove</b></a>
+    <div onclick="event.stopPropagation(); if (event.target.id === 'close') event.preventDefault()">
+      <a id="help" href="https://a.example/help">Help</a>
+      <a id="close" href="https://a.example/close">Close</a>
+    </div>
+    <script>
+      for (const id of ['remove', 'help', 'close', 'help']) document.getElementById(id).click();
+      setTimeout(() => parent.postMessage({ said: 'stayed' }, '*'), 100);
+    </script>`,
+  );
+  expect(await said()).toBe('stayed');
+  const help = { method: 'ui/open-link', params: { url: 'https://a.example/help' } };
+  expect(heard.slice(0, -1)).toMatchObject([help, help]);
+});
+
+test('a page with names and addresses of its own keeps its entries and prints its photos', async () => {
+  const { heard } = showApp(
+    `<img id="photo"><script>
+      const parent = document.body;
+      class Event {}
+      history.replaceState(null, '', '/invoice');
+      photo.src = URL.createObjectURL(new Blob(['<svg/>'], { type: 'image/svg+xml' }));
+      URL.revokeObjectURL(photo.src);
+      onafterprint = () => (localStorage.canPickFiles = 'showSaveFilePicker' in window);
+      print();
+    </script>`,
+  );
+  await expect
+    .poll(() => heard.map(({ params }) => params))
+    .toEqual([
+      { changes: [['canPickFiles', 'false']] },
+      { html: expect.stringContaining('src="data:image/svg+xml;base64,PHN2Zy8+"') },
+    ]);
+});

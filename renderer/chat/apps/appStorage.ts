@@ -10,9 +10,7 @@ const RETRY_MS = 1_000;
  * next ones wait together.
  */
 function playStorage(name: 'localStorage' | 'sessionStorage', kept: [string, string][]): void {
-  // A page may call a variable of its own `parent`.
-  const host = parent;
-  // As in browsers; counted in characters.
+  // Browsers let a page store so many characters.
   const limit = 5 * 1024 * 1024;
   const texts = new Map(kept);
   let size = 0;
@@ -21,14 +19,14 @@ function playStorage(name: 'localStorage' | 'sessionStorage', kept: [string, str
   let isKeeping = false;
 
   function tell(): void {
-    // Again, since `document.write` takes them away.
+    // `document.write` takes the listeners away, so each time they are added again.
     addEventListener('message', hear);
     addEventListener('beforeunload', leave);
     if (changes.size === 0 || isKeeping) return;
     isKeeping = true;
     const params = { changes: [...changes] };
     changes.clear();
-    host.postMessage({ jsonrpc: '2.0', method: 'orvane/keep', params }, '*');
+    parent.postMessage({ jsonrpc: '2.0', method: 'orvane/keep', params }, '*');
   }
   function goOn(): void {
     isKeeping = false;
@@ -103,16 +101,18 @@ const START = /^(?:\s|<!--[^]*?-->)*(?:<!doctype[^>]*>)?/i;
 export function withStorage(html: string, kept: string, left: LeftPage = {}): string {
   const asData = (json: string) => json.replaceAll('<', String.raw`\u003c`);
   const { hash = '', session = [] } = left;
-  // Else links to places in the page would lead to the address of the page around it.
-  const start = `<base href="about:srcdoc"><script>
+  // Without a base, links to places in the page would lead to the address of the page around it.
+  const start = `<base href="about:srcdoc"><script>{
+    // The page may give these names to something of its own.
+    const { parent, Event } = window;
     (${playBrowser.toString()})(${asData(JSON.stringify(hash))});
     (${playStorage.toString()})('sessionStorage', ${asData(JSON.stringify(session))});
     (${playStorage.toString()})('localStorage', ${asData(kept)});
-  </script>`;
+  }</script>`;
   return html.replace(START, (before) => before + start);
 }
 
-/** Until the agent has it; the user reads `notKeptText` as long as that fails. */
+/** Tries until the agent has kept the changes; the user reads `notKeptText` as long as it fails. */
 export async function keepStorage(uri: string, changes: unknown, notKeptText: string) {
   let notice: string | undefined;
   for (;;) {

@@ -29,9 +29,9 @@ export class AppUse {
     return performance.now() - this.#grabbedAt > RECENT_MS && (await this.#ask());
   }
 
-  /** The same, but every click or key counts only once. */
+  /** Whether there is a recent click or key that no earlier call has counted. */
   async takeRecent(): Promise<boolean> {
-    // So long the last one that counted cannot be told from a newer one.
+    // Until then, a new click or key cannot be told from the one that was counted last.
     await pause(this.#countedAt + RECENT_MS - performance.now());
     const isRecent = await this.isRecent();
     if (isRecent) this.#countedAt = performance.now();

@@ -3,11 +3,11 @@ import { expect, test, vi } from 'vitest';
 import type { AppUse } from './appUse.ts';
 import { appWishes } from './appWishes.ts';
 
-test('each notification of an app is seen', async () => {
+test('an app that nobody has clicked notifies, and each of its notifications is seen', async () => {
   vi.useFakeTimers();
   const seen: string[] = [];
   bridge.showNotification = ({ title }) => void seen.push(title);
-  const use = {} as AppUse;
+  const use = { isRecent: async () => false } as AppUse;
   const notify = (title: string) => appWishes.get('orvane/notify')?.({ title, body: '' }, use);
   for (let count = 1; count <= 20; count += 1) void notify(`Tea ${count}`);
   await vi.advanceTimersByTimeAsync(1);

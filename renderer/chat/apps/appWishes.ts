@@ -3,7 +3,7 @@ import type { JsonObject } from '../../agent/message.ts';
 import { download } from '../../shell/files/download.ts';
 import type { AppUse } from './appUse.ts';
 
-/** So long each notification is the only one. */
+/** How long each notification is the only one. */
 const NOTICE_MS = 5_000;
 const MOST_NOTICES = 10;
 
@@ -20,7 +20,7 @@ async function notify(notice: JsonObject): Promise<void> {
   }
 }
 
-/** As many as browsers let a page save at once: each may ask for its place. */
+/** Browsers let a page save so many files at once: each may ask for its place. */
 const MOST_FILES = 10;
 const FILES_MS = 6_000;
 let files = 0;

@@ -1,24 +1,24 @@
 import { isObject } from '../../../shared/jsonObject.ts';
 import type { JsonObject } from '../../agent/message.ts';
 
-/** Those that the user and the app can change between. */
+/** The user and the app can change between these modes. */
 const hostModes = ['inline', 'fullscreen', 'pip'] as const;
 export type McpAppDisplayMode = (typeof hostModes)[number] | 'standalone';
 
 const INLINE_HEIGHT = 200;
 /** An app of any height would put what follows it out of reach; this one scrolls in itself. */
 const HIGHEST_INLINE = 10_000;
-/** So long an app that has come back still reports the size that it had elsewhere. */
+/** How long an app that has come back still reports the size that it had elsewhere. */
 const SETTLE_MS = 300;
 
 export interface AppDisplay {
   readonly activeMode: McpAppDisplayMode;
-  /** What the app has declared, of what the window can do. */
+  /** The modes that the app has declared, as far as the window has them. */
   readonly effectiveModes: readonly McpAppDisplayMode[];
   readonly appTitle?: string | undefined;
-  /** Kept while the app is elsewhere, so that the conversation does not move. */
+  /** This height stays while the app is elsewhere, so that the conversation does not move. */
   readonly inlineHeight: number;
-  /** The last one that the app has told, in any mode. */
+  /** The height that the app has told last, in any mode. */
   readonly reportedHeight?: number;
   readonly changedAt?: number;
 }
@@ -87,7 +87,7 @@ export function hearApp(
       const mode = availableModes(display).find((known) => known === params['mode']);
       return mode ? changeDisplayMode(display, mode, now) : display;
     }
-    // From the page around the app: keys that are pressed in a frame do not leave it.
+    // The page around the app tells this, since keys that are pressed in a frame do not leave it.
     case 'orvane/escape':
       return display.activeMode === 'fullscreen'
         ? changeDisplayMode(display, 'inline', now)

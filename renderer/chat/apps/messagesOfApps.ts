@@ -16,7 +16,7 @@ export interface AppMessageRequest {
 
 export const appMessageRequests = createStore<readonly AppMessageRequest[]>([]);
 
-/** One message at a time for each chat. */
+/** Chats in which a message of an app is being decided: each takes one at a time. */
 const deciding = new Set<string>();
 /** Apps that were told no stay silent until the user turns to them. */
 const refused = new Set<string>();

@@ -1,10 +1,10 @@
 /** An honest app may send a few; more within a second would leave the window no time. */
 const MOST_IN_SECOND = 500;
 const SECOND_MS = 1_000;
-/** So long what a closed app has sent may still come in; nobody can tell whose it was. */
+/** How long messages of a closed app may still come in; nobody can tell whose they were. */
 const REST_MS = 5_000;
 
-/** Who counts what comes past the page around an app, by that page. */
+/** For each page around an app: who counts the messages that come past it. */
 const counters = new Map<Window, (event: MessageEvent) => void>();
 let floodedAt = -Infinity;
 

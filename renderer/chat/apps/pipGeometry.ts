@@ -11,11 +11,11 @@ interface WindowSize {
   readonly innerHeight: number;
 }
 
-/** Also the smallest. */
+/** The panel begins with this size and never gets smaller. */
 export const defaultPipGeometry: PipGeometry = { x: 0, y: 0, width: 400, height: 300 };
-/** From the window's edges. */
+/** How far the home point is from the window's edges. */
 export const pipHome = { right: 16, bottom: 140 };
-/** Kept free of the panel; its title bar is in the upper one. */
+/** The panel stays out of these margins of the window; its title bar is in the upper one. */
 const pipMargins = { top: 44, right: 12, bottom: 12, left: 12 };
 
 export const pipHandles = [

@@ -12,7 +12,7 @@ export interface AppCall {
   readonly id: string;
   readonly resourceUri: string;
   readonly extensionName: string;
-  /** Without the extension's name before it. */
+  /** The name that the extension gives the tool, without its own before it. */
   readonly toolName: string;
   readonly toolInput: JsonObject | undefined;
   readonly toolResult: ToolResultValue;

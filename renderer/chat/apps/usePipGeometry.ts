@@ -38,7 +38,7 @@ export function usePipGeometry(active: boolean, sessionId: string | null) {
     return () => window.removeEventListener('resize', fit);
   }, [active]);
 
-  /** For a resize handle, or without one for the title bar. */
+  /** What a resize handle listens to; without a handle, the title bar. */
   function handlersOf(handle?: PipHandle) {
     function shift(from: PipGeometry, dx: number, dy: number) {
       const next = handle
@@ -58,7 +58,7 @@ export function usePipGeometry(active: boolean, sessionId: string | null) {
         const start = drag.current;
         if (start) shift(start.from, clientX - start.x, clientY - start.y);
       },
-      // Also when the button is let go.
+      // The pointer is also lost when its button is let go.
       onLostPointerCapture() {
         drag.current = null;
       },
