@@ -1,6 +1,6 @@
 import { z } from 'zod';
 
-/** A name is also that of a file, on systems that ignore case and keep some names for devices. */
+/** An app's name also names its file, on systems that ignore case and keep names for devices. */
 const NAME =
   /^(?!(?:con|prn|aux|nul|com\d|lpt\d)$)[\p{Ll}\p{Lo}\p{N}][\p{Ll}\p{Lo}\p{N}_-]{0,59}$/u;
 const PAGE_LIMIT = 5_000_000;

@@ -66,7 +66,7 @@ test('what an app stores is kept until the app is deleted, and for no other app'
   expect(await storage('read', 'other')).toEqual({ data: '[]' });
 
   expect(await call('delete_app', { name: '时钟' })).toMatchObject({ failed: false });
-  // Its window may still be closing.
+  // The window of the deleted app may still be closing.
   await expect(storage('change', '时钟', ['a', '3'])).rejects.toThrow('没有名为');
   await call('create_app', clock);
   expect(await storage('read', '时钟')).toEqual({ data: '[]' });

@@ -52,7 +52,7 @@ export function playBrowser(hash: string): void {
   };
   function followLink(event: Event): void {
     const { currentTarget, cancelBubble, defaultPrevented } = event;
-    // Dialogs often keep clicks from the page around them: such a click has its last listener here.
+    // Listeners further out may still refuse the click, but dialogs often keep it from them.
     if (currentTarget !== window && !cancelBubble) return;
     const isLink = (place: EventTarget) => (place as Element).matches?.('a[href]');
     const link = event.composedPath().find(isLink) as HTMLAnchorElement | undefined;
@@ -90,9 +90,9 @@ export function playBrowser(hash: string): void {
 
   // Pages often give up a photo's address as soon as it is shown, but paper needs it again.
   const givenUp: string[] = [];
-  const giveUp = URL.revokeObjectURL.bind(URL);
+  const revoke = URL.revokeObjectURL.bind(URL);
   URL.revokeObjectURL = (url) => {
-    if (givenUp.push(url) > 100) giveUp(givenUp.shift()!);
+    if (givenUp.push(url) > 100) revoke(givenUp.shift()!);
   };
   /** Photos that the user has chosen have addresses which lead nowhere outside the page. */
   async function withPhotos(html: string): Promise<string> {

@@ -9,7 +9,7 @@ const MOST_NOTICES = 10;
 
 const notices: JsonObject[] = [];
 
-/** Also before the first click: who opens a reminder in the morning leaves it alone. */
+/** An app needs no click for this: people open a reminder in the morning and leave it alone. */
 async function notify(notice: JsonObject): Promise<void> {
   if (notices.length === MOST_NOTICES) return;
   if (notices.push(notice) > 1) return;

@@ -12,7 +12,7 @@ export interface AppCall {
   readonly id: string;
   readonly resourceUri: string;
   readonly extensionName: string;
-  /** The name that the extension gives the tool, without its own before it. */
+  /** The name of the tool, without the extension's before it. */
   readonly toolName: string;
   readonly toolInput: JsonObject | undefined;
   readonly toolResult: ToolResultValue;

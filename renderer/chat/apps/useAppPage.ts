@@ -8,7 +8,7 @@ import {
 } from './appResource.ts';
 
 interface AppSource {
-  /** Null while there is nobody to ask. */
+  /** The session is null while there is nobody to ask. */
   sessionId: string | null;
   extensionName: string;
   resourceUri: string;

@@ -38,7 +38,7 @@ export function usePipGeometry(active: boolean, sessionId: string | null) {
     return () => window.removeEventListener('resize', fit);
   }, [active]);
 
-  /** What a resize handle listens to; without a handle, the title bar. */
+  /** The listeners of a resize handle, or of the title bar when no handle is named. */
   function handlersOf(handle?: PipHandle) {
     function shift(from: PipGeometry, dx: number, dy: number) {
       const next = handle
