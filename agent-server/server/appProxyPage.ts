@@ -70,7 +70,7 @@ const page = `<!doctype html>
         if (source === host) {
           // The answer takes a way that the app does not know.
           if (ports[0]) ports[0].postMessage(navigator.userActivation.isActive);
-          else if (data && data.method === 'orvane/print') printPage(data.params.html);
+          else if (data && data.method === 'orvane/print') printPage(data.params);
           else if (data && data.method === 'ui/notifications/sandbox-resource-ready') show(data.params);
           else if (inner) {
             inner.contentWindow.postMessage(data, '*');
@@ -85,7 +85,8 @@ const page = `<!doctype html>
         hear({ jsonrpc: '2.0', method: 'orvane/anew' }));
       let paper;
       // In a frame of its own it breaks into pages. No script runs there, and nothing loads it again.
-      function printPage(html) {
+      function printPage({ html, files = [] }) {
+        for (const [url, file] of files) html = html.replaceAll(url, URL.createObjectURL(file));
         if (paper) paper.remove();
         paper = document.createElement('iframe');
         paper.sandbox = 'allow-same-origin allow-modals';

@@ -267,4 +267,17 @@ test('what an app prints is printed once, also when it asks to be loaded again',
   await expect.poll(() => loaded).toBeGreaterThan(0);
   await window.waitForTimeout(1_000);
   expect(loaded).toBeLessThan(3);
+
+  // A photo from the user's files is on paper too, though the page has given up its address.
+  await inApp(
+    `const photo = document.body.appendChild(new Image());
+    const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30"/>';
+    photo.src = URL.createObjectURL(new Blob([drawing], { type: 'image/svg+xml' }));
+    URL.revokeObjectURL(photo.src);
+    print();`,
+    window,
+  );
+  const paper = window.frameLocator('.ov-app iframe').locator('iframe').last();
+  const widthOfPhoto = (frame: HTMLIFrameElement) => frame.contentDocument?.images[0]?.naturalWidth;
+  await expect.poll(() => paper.evaluate(widthOfPhoto)).toBe(30);
 });

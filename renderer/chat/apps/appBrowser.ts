@@ -88,26 +88,17 @@ export function playBrowser(hash: string): void {
     follow(url.href);
   });
 
-  // Pages often give up a photo's address as soon as it is shown, but paper needs it again.
-  const givenUp: string[] = [];
-  const revoke = URL.revokeObjectURL.bind(URL);
-  URL.revokeObjectURL = (url) => {
-    if (givenUp.push(url) > 100) revoke(givenUp.shift()!);
+  // Paper needs the files of chosen photos: their addresses lead nowhere outside the page, and many
+  // pages give them up as soon as the photos are shown.
+  const files = new Map<string, Blob>();
+  const createAddress = URL.createObjectURL.bind(URL);
+  URL.createObjectURL = (file) => {
+    const url = createAddress(file);
+    if (file instanceof Blob) files.set(url, file);
+    if (files.size > 100) files.delete(files.keys().next().value!);
+    return url;
   };
-  /** Photos that the user has chosen have addresses which lead nowhere outside the page. */
-  async function withPhotos(html: string): Promise<string> {
-    const address = /blob:null\/[\w-]+/g;
-    const photos: Record<string, string> = {};
-    const read = async (url: string) => {
-      const reader = new FileReader();
-      reader.readAsDataURL(await (await fetch(url)).blob());
-      await new Promise((resolve) => reader.addEventListener('loadend', resolve));
-      photos[url] = reader.result as string;
-    };
-    await Promise.allSettled((html.match(address) ?? []).map(read));
-    return html.replaceAll(address, (url) => photos[url] ?? url);
-  }
-  window.print = async () => {
+  window.print = () => {
     dispatchEvent(new Event('beforeprint'));
     const page = document.documentElement.cloneNode(true) as HTMLElement;
     const fields = 'input, textarea, option, canvas';
@@ -128,8 +119,8 @@ export function playBrowser(hash: string): void {
         copy.toggleAttribute('checked', field.checked);
       }
     }
+    tell('orvane/print', { html: page.outerHTML, files });
     dispatchEvent(new Event('afterprint'));
-    tell('orvane/print', { html: await withPhotos(page.outerHTML) });
   };
 
   navigator.clipboard.writeText = async (text) => {

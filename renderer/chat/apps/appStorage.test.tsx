@@ -198,10 +198,11 @@ test('a page with names and addresses of its own keeps its entries and prints it
       print();
     </script>`,
   );
-  await expect
-    .poll(() => heard.map(({ params }) => params))
-    .toEqual([
-      { changes: [['canPickFiles', 'false']] },
-      { html: expect.stringContaining('src="data:image/svg+xml;base64,PHN2Zy8+"') },
-    ]);
+  const found = () => heard.map(({ params }) => params);
+  await expect.poll(found).toHaveLength(2);
+  const [printed, kept] = found() as [{ html: string; files: Map<string, Blob> }, object];
+  expect(kept).toEqual({ changes: [['canPickFiles', 'false']] });
+  const [[url, photo]] = [...printed.files] as [[string, Blob]];
+  expect(printed.html).toContain(`src="${url}"`);
+  expect(await photo.text()).toBe('<svg/>');
 });
