@@ -21,7 +21,9 @@ test.beforeEach(async () => {
 test.afterEach(() => application.stop());
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const appIn = (window: Page) => window.frameLocator('.ov-app iframe').frameLocator('iframe');
+/** Behind the app there may be another frame, with what it has printed. */
+const appIn = (window: Page) =>
+  window.frameLocator('.ov-app iframe').frameLocator('iframe').first();
 /** Runs a script as the app's own page would. */
 const inApp = (script: string, window = page) =>
   appIn(window)
@@ -222,6 +224,7 @@ test('an app keeps what was entered until it is deleted, and leaves no chat in t
   const read = (window: Page) => inApp('JSON.stringify(localStorage)', window);
 
   const first = await application.nextWindow(create);
+  await expect(appIn(first).locator('body')).toContainText('第一版');
   await inApp(`localStorage.note = '买牛奶</script>'`, first);
   // Sends the form, by which the page loads itself again.
   await appIn(first).getByRole('button').click();
