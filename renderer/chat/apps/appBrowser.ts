@@ -63,7 +63,11 @@ export function playBrowser(hash: string): void {
     if (!link.isContentEditable) follow(link.href, link.download);
   }
   const hearAfterPage = (event: Event) => {
-    for (const place of event.composedPath()) place.addEventListener('click', followLink);
+    for (const place of event.composedPath()) {
+      // Behind listeners that the page has added since the last click.
+      place.removeEventListener('click', followLink);
+      place.addEventListener('click', followLink);
+    }
   };
   addEventListener('click', hearAfterPage, true);
   // Only a link that is in the page tells the window that it was clicked.

@@ -172,12 +172,20 @@ test('a click on a link counts wherever the page stops it, unless the page refus
   const { heard, said } = showApp(
     `<body onclick="if (event.target.id === 'remove') event.preventDefault()">
     <a href="https://a.example/card"><b id="remove">Remove</b></a>
-    <div onclick="event.stopPropagation(); if (event.target.id === 'close') event.preventDefault()">
+    <div id="dialog">
       <a id="help" href="https://a.example/help">Help</a>
       <a id="close" href="https://a.example/close">Close</a>
     </div>
     <script>
-      for (const id of ['remove', 'help', 'close', 'help']) document.getElementById(id).click();
+      const stop = (event) => {
+        event.stopPropagation();
+        if (event.target.id === 'close') event.preventDefault();
+      };
+      for (const id of ['remove', 'help', 'close', 'help']) {
+        // The dialog listens anew each time that it opens.
+        dialog.addEventListener('click', (event) => stop(event), { once: true });
+        document.getElementById(id).click();
+      }
       setTimeout(() => parent.postMessage({ said: 'stayed' }, '*'), 100);
     </script>`,
   );
