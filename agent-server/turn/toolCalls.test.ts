@@ -109,7 +109,7 @@ const keys = (path: string) => `此位置可能存有密钥或登录信息：${p
 
 test.each<[...Call, string]>([
   ['write', { path: 'new/folder/a.md', content: '' }, ''],
-  ['write', { path: 'notes.md', content: '' }, outside('~/.ssh/id')],
+  ['write', { path: 'notes.md', content: '' }, `${outside('~/.ssh/id')}\n将覆盖已有文件：notes.md`],
   ['write', { path: 'docs/new/a.md', content: '' }, outside('~/.ssh/new/a.md')],
   ['write', { path: 'new.md', content: '' }, outside('~/.bashrc')],
   ['write', { path: 'config/token=/../../../.bashrc', content: '' }, outside('~/.bashrc')],
