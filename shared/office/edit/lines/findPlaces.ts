@@ -2,6 +2,7 @@
 import { BULLET, foldWidth, type LineForm, readForm } from './lineForm.ts';
 import { MARK, type ShownLine } from './shownLines.ts';
 import { alignDepths, shiftHeading, withShownTabs } from './typedLevels.ts';
+import { withoutBlankLines } from './typedLines.ts';
 
 export interface Place {
   /** The numbers of the first and the last line. */
@@ -65,9 +66,8 @@ const findAlike: Match = (shown, typed) => {
     if (own.cells || other.cells)
       return own.cells?.map(plain).join('|') === other.cells?.map(plain).join('|');
     const isFree = isCounted || [own.kind, other.kind].some((kind) => !kind || kind === BULLET);
-    return (
-      plain(own.text) === plain(other.text) && (isFree || plain(own.label) === plain(other.label))
-    );
+    const [whole, typed] = [own, other].map(({ label, text }) => plain(`${label} ${text}`));
+    return whole === typed || (isFree && plain(own.text) === plain(other.text));
   };
   return shown.every((piece, at) => isAlike(piece, readForm(typed[at]!))) ? ['', ''] : undefined;
 };
@@ -94,6 +94,22 @@ function withRest(lines: readonly string[], old: readonly string[], [head, tail]
 const isBare = ({ heading, label, cells }: LineForm) => !heading && !label && !cells;
 const isItem = ({ form, isCounted }: Piece) => !form.heading && (isCounted || form.kind === BULLET);
 
+/** However far in they were typed. */
+const hasMarks = (line: string, marks: string) =>
+  marks.trim() ? line.trim().startsWith(marks.trim()) : line.startsWith(marks);
+
+/** By the number of a new line: that of the old one from which it was made, or -1. */
+function findOrigins(old: readonly string[], wanted: readonly string[]): number[] {
+  const origins = wanted.map(() => -1);
+  for (const [at, text] of old.entries()) {
+    const place = wanted.findIndex((line, index) => origins[index]! < 0 && line.startsWith(text));
+    if (place >= 0) origins[place] = at;
+  }
+  // One that was written anew keeps its place.
+  const isFree = (at: number) => at < old.length && !origins.includes(at);
+  return origins.map((at, index) => (at < 0 && isFree(index) ? index : at));
+}
+
 /** The new lines with the signs, indents and tabs that are shown where the old ones were typed. */
 function spellLike(
   shown: readonly Piece[],
@@ -114,21 +130,42 @@ function spellLike(
     old.length === typed.length
       ? typed.map((text, at) => withShownTabs(shown[at]!.text, old[at]!, text))
       : typed;
-  for (const [at, text] of old.entries()) {
-    const same = wanted.findIndex((line) => line.startsWith(text));
-    if (wanted[same] === text) wanted[same] = shown[at]!.text;
+  const origins = findOrigins(old, wanted);
+  const isList = shown.every(isItem);
+  return wanted.map((line, index) => {
+    const origin = origins[index]!;
+    if (line === old[origin]) return shown[origin]!.text;
+    const at = origin < 0 ? Math.min(index, old.length - 1) : origin;
     const marks = marksOf(shown[at]!);
-    const hasMarks = (line: string) =>
-      marks.trim() ? line.trim().startsWith(marks.trim()) : line.startsWith(marks);
-    if (!isBare(forms[at]!) || hasMarks(text)) continue;
-    // Where the old line was typed without marks, so are those that go on with it.
-    for (const [index, line] of wanted.entries()) {
-      // In "*only on Mondays" the star is typed below "* without VAT".
-      const goesOn = index === (same < 0 ? at : same) || (shown.every(isItem) && !hasMarks(line));
-      if (goesOn && line.trim() && isBare(readForm(line))) wanted[index] = marks + line;
-    }
+    // In "*only on Mondays" the star is typed below "* without VAT".
+    const goesOn = origin >= 0 || (isList && !hasMarks(line, marks));
+    // Where the old line was typed without its marks, so are those that go on with it.
+    const isBareToo = isBare(forms[at]!) && !hasMarks(old[at]!, marks) && isBare(readForm(line));
+    return goesOn && isBareToo && line.trim() ? marks + line : line;
+  });
+}
+
+/** New lines in the place of several paragraphs: what stood behind a line break there still does. */
+function joinBroken(
+  shown: readonly Piece[],
+  wanted: readonly string[],
+  [head, tail]: readonly [readonly Piece[], readonly Piece[]],
+): string[] {
+  const lines = wanted.length === shown.length ? wanted : withoutBlankLines(wanted);
+  const ends = new Map([
+    [lines.length - 1, shown.at(-1)!.index],
+    [0, shown[0]!.index],
+  ]);
+  const own = lines.map((text, at) => {
+    const index = lines.length === shown.length ? shown[at]!.index : ends.get(at);
+    return { text, index: index ?? NaN };
+  });
+  const joined: string[] = [];
+  const all = [...head, ...own, ...tail];
+  for (const [at, { text, index }] of all.entries()) {
+    joined.push(index === all[at - 1]?.index ? `${joined.pop()}\n${text}` : text);
   }
-  return wanted;
+  return joined;
 }
 
 export function findPlaces(
@@ -156,20 +193,18 @@ export function findPlaces(
     const isMarked = !rest[0].trim() || rest[0] === marksOf(shown[0]!);
     const beside: Rest = [isMarked ? '' : rest[0], rest[1]];
     const old = withRest(typed, typed, beside);
-    const textOf = (some: readonly Piece[]) => some.map(({ text }) => text);
-    const head = textOf(pieces.slice(0, start).filter(({ index }) => index === first));
-    const tail = textOf(pieces.slice(start + typed.length).filter(({ index }) => index === last));
+    const head = pieces.slice(0, start).filter(({ index }) => index === first);
+    const tail = pieces.slice(start + typed.length).filter(({ index }) => index === last);
     const all = spellLike(shown, old, withRest(after.split('\n'), typed, beside));
     const wanted = after ? all : all.filter(Boolean);
-    if (first !== last) {
-      // What stands behind a line break stays in its paragraph.
-      wanted.unshift([...head.splice(0), ...wanted.splice(0, 1)].join('\n'));
-      wanted.push([...wanted.splice(-1), ...tail.splice(0)].join('\n'));
-    }
+    const textOf = ({ text }: Piece) => text;
     places.push({
       first,
       last,
-      wanted: [...head, ...wanted, ...tail],
+      wanted:
+        first === last
+          ? [...head.map(textOf), ...wanted, ...tail.map(textOf)]
+          : joinBroken(shown, wanted, [head, tail]),
       isWhole: isMarked && !rest[1].trim(),
       times: 1,
       isMoved: shown.some(

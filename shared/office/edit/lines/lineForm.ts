@@ -56,7 +56,7 @@ export const kindOf = (label: string) =>
         .replace(/[一二三四五六七八九十百]+/, '一')
         .replace(/^(\W?)[a-z]+(?=\W|$)/, '$1a')
         .replace(/^(\W?)[A-Z]+(?=\W|$)/, '$1A')
-        .replace(/ [IVX]+(?=\W|$)/, ' A')
+        .replace(/ (?:[IVX]+|[A-Z])(?=\W|$)/, ' A')
         .replace(/[①-⑳]/, '①');
 
 /** The same for labels that count alike, however they are closed: "2." and "3、". */

@@ -91,6 +91,20 @@ function placeOnSlide(
     setSign(settings, isBullet);
 }
 
+/** How many lines stand above a new one. */
+const placeIn = (lines: readonly ShownLine[], { above, below }: Between) =>
+  above ? lines.indexOf(above) + 1 : lines.indexOf(below!);
+
+/** Many people indent their paragraphs with blanks or a tab. A new one does as those beside it. */
+function typedIndent(model: ShownLine | undefined, between: Between, { part, lines }: Room) {
+  const indentOf = ({ element, form }: ShownLine) =>
+    form.cells ? '' : /^[ \t\u3000]*/.exec(part.textOf(element))![0];
+  const own = model ? indentOf(model) : '';
+  const place = placeIn(lines, between);
+  const beside = lines.slice(Math.max(0, place - 1), place + 1);
+  return beside.some((line) => indentOf(line) === own) ? own : '';
+}
+
 function addParagraph(wanted: LineForm, between: Between, room: Room): ShownLine {
   const { part, lines } = room;
   const { above } = between;
@@ -99,11 +113,7 @@ function addParagraph(wanted: LineForm, between: Between, room: Room): ShownLine
   // What is new is not done yet.
   const label = model?.form.label.replace(/[☑☒]/, '☐') ?? '';
   const open = model && { ...model, form: { ...model.form, label } };
-  const indentOf = (line: ShownLine | undefined) =>
-    line && !line.form.cells ? /^[ \t\u3000]*/.exec(part.textOf(line.element))![0] : '';
-  // Many indent paragraphs by typing blanks.
-  const isIndented = [above, between.below].some((one) => indentOf(one) === indentOf(model));
-  const text = (isIndented ? indentOf(model) : '') + textBeside(wanted, open, part.isSlide);
+  const text = typedIndent(model, between, room) + textBeside(wanted, open, part.isSlide);
   if (part.isSlide && !markedText(spot.place).trim()) {
     fillParagraph(spot.place, text);
     return readLine(part, spot.place);
@@ -139,10 +149,6 @@ export function addLine(wanted: LineForm, between: Between, room: Room): ShownLi
   const line = wanted.cells
     ? addRow(wanted.cells, between, room)
     : addParagraph(wanted, between, room);
-  lines.splice(
-    between.above ? lines.indexOf(between.above) + 1 : lines.indexOf(between.below!),
-    0,
-    line,
-  );
+  lines.splice(placeIn(lines, between), 0, line);
   return line;
 }

@@ -34,8 +34,9 @@ export function alignDepths(all: readonly string[], typed = '', depth = 0) {
   const items = new Set(all.filter((line) => readForm(line).label));
   const widths = [...new Set(Array.from(items, widthOf))].sort((one, other) => one - other);
   const own = Math.max(0, widths.indexOf(widthOf(typed)));
+  const shownWidth = depth * SHOWN_INDENT;
   return (line: string) => {
-    const isShown = own < depth && widthOf(line) >= depth * SHOWN_INDENT;
+    const isShown = own < depth && widthOf(typed) <= shownWidth && widthOf(line) >= shownWidth;
     if (!items.has(line) || isShown) return line;
     const level = widths.indexOf(widthOf(line)) + depth - own;
     return ' '.repeat(Math.max(0, level) * SHOWN_INDENT) + line.trimStart();

@@ -102,11 +102,11 @@ function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Ty
   const counted = lines.filter((line) => line.counted && isAlike(line.form));
   if (counted.length === 0 && !(part.isSlide && wayOf(form) === '0.')) return !part.isSlide;
   // Only its number is new, as where others come or go, or only its text.
-  const isOld = counted.some(
-    (line) =>
-      old.includes(line) && (line.form.text === form.text || line.form.label === form.label),
-  );
-  if (isMoved || isOld) return true;
+  const isOld = ({ form: { text, label } }: ShownLine) =>
+    text === form.text || label === form.label || wayOf(form) !== '0.';
+  if (isMoved || counted.some((line) => old.includes(line) && isOld(line))) return true;
+  // "Article 2 applies" is a sentence.
+  if (/[\p{L}\p{N}]\s*$/u.test(form.label) && /^\p{Ll}/u.test(form.text)) return false;
   // A list ends with its section.
   const last = forms.findLast(
     (one) => isAlike(one) || (one.heading > 0 && (!form.heading || one.heading < form.heading)),
