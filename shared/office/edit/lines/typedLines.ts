@@ -125,22 +125,21 @@ function numberLike(text: string, counted: string): string {
 }
 
 function withKnownNumber(form: LineForm, { lines }: Round): LineForm {
-  if (form.label) return form;
+  const whole = form.label + form.text;
   const alike = lines.filter((line) => line.counted && line.form.heading === form.heading);
   const known = new Map(alike.map((line) => [line.form.kind, line.counted!]));
-  const [label] = Array.from(known.values(), (one) => numberLike(form.text, one)).filter(Boolean);
-  return label
-    ? { ...form, label, kind: kindOf(label), text: form.text.slice(label.length) }
-    : form;
+  const labels = Array.from(known.values(), (one) => numberLike(whole, one));
+  const label = labels.find(({ length }) => length > form.label.length);
+  return label ? { ...form, label, kind: kindOf(label), text: whole.slice(label.length) } : form;
 }
 
 function readLine(line: string, round: Typed): LineForm {
   const form = readForm(line, undefined, round.isHeading);
   const numbered = withKnownNumber(form, round);
-  const { label, kind, text } = numbered;
-  if (!label) return form;
-  if (kind === BULLET ? isBullet(numbered, round) : isTurn(numbered, round)) return numbered;
-  return { ...form, label: '', kind: '', text: label === form.label ? label + text : form.text };
+  if (!numbered.label) return form;
+  if (numbered.kind === BULLET ? isBullet(numbered, round) : isTurn(numbered, round))
+    return numbered;
+  return { ...form, label: '', kind: '', text: form.label + form.text };
 }
 
 /**
