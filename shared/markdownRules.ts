@@ -1,5 +1,5 @@
 /** How Markdown is read wherever it is shown: people and models write it without the blanks it expects. */
-import { Marked, Tokenizer, type Tokens } from 'marked';
+import { type Lexer, Marked, Tokenizer, type Tokens } from 'marked';
 
 /** Chinese is written without blanks, on which Markdown relies to tell where a mark ends. */
 const CHINESE_PUNCTUATION = '，。、；：！？（）「」『』【】《》“”‘’';
@@ -26,13 +26,14 @@ function isBoldWithoutBlanks(text: string, before: string, after: string): boole
   return PUNCTUATED.test(text) || meets(letters[0], before) || meets(letters.at(-1), after);
 }
 
-/** In "- 15. Mai" and "- > 90 %", what follows the mark of an entry is no list or quotation of its own. */
-const MARK_IN_ENTRY = /^\d{0,9}(?=[.)]\s|>)/;
+/** Inside a list entry only its first block has none before it. */
+const beginsEntry = ({ state }: Lexer) => !state.top && !state.lastToken;
 
-/** As they were typed: "20. März" may be a date. Who writes the same before each entry has them counted. */
+/** As they were typed, since "20. März" may be a date. Who writes the same each time has them counted. */
 export function numbersOf({ items, ordered, start }: Tokens.List): number[] {
   const typed = ordered ? items.map(({ raw }) => Number.parseInt(raw, 10)) : [];
-  return new Set(typed).size === 1 ? typed.map((_, at) => Number(start) + at) : typed;
+  const isCounted = typed.every((number) => number === start);
+  return isCounted ? typed.map((number, at) => number + at) : typed;
 }
 
 export function createMarked(): Marked {
@@ -62,18 +63,12 @@ export function createMarked(): Marked {
         const token = Tokenizer.prototype.link.call(this, `${start}<${target}>)`);
         return token ? { ...token, raw } : false;
       },
+      // In "- 15. Mai" and "- > 90 %" the date and the sign are text.
       list(rest) {
-        const list = Tokenizer.prototype.list.call(this, rest);
-        const { lexer } = this;
-        const { top } = lexer.state;
-        for (const item of list?.items ?? []) {
-          const text = item.text.replace(MARK_IN_ENTRY, '$&\\');
-          if (text === item.text) continue;
-          lexer.state.top = item.loose;
-          item.tokens = lexer.blockTokens(text, []);
-        }
-        lexer.state.top = top;
-        return list;
+        return /^\d/.test(rest) && beginsEntry(this.lexer) ? undefined : false;
+      },
+      blockquote(rest) {
+        return /^>=? *\d/.test(rest) && beginsEntry(this.lexer) ? undefined : false;
       },
       // Somebody signs there.
       hr: (rest) => (/^ {0,3}_{4}/.test(rest) ? undefined : false),

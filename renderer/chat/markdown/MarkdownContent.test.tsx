@@ -158,6 +158,22 @@ test('a link that one message leaves open does not reach into the next', async (
   expect(container.querySelector('a')?.href).toBe('https://example.com/');
 });
 
+test('dates in a list keep their numbers, and entries that begin with one stay whole', async () => {
+  const container = await draw(
+    '9. January\n20. March\n21. March\n1. May\n\n---\n\n- 15. May\n- > 90 %',
+  );
+  const entries = [...container.querySelectorAll('li')];
+  expect(container.querySelector('ol')?.start).toBe(9);
+  expect(entries.map(({ value, textContent }) => [value, textContent])).toEqual([
+    [0, 'January'],
+    [20, 'March'],
+    [0, 'March'],
+    [1, 'May'],
+    [0, '15. May'],
+    [0, '> 90 %'],
+  ]);
+});
+
 test.each(['* a\n* **b**\n* c', '- a\n- --force\n- c', '1. a\n   * **b**\n   * *c*\n2. d'])(
   'a list that streams in letter by letter stays one: %j',
   async (text) => {

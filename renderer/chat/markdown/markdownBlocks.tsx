@@ -4,7 +4,7 @@ import { FencedCode } from './FencedCode.tsx';
 import { Formula } from './Formula.tsx';
 import { drawInline, drawPart, drawText, readableText } from './markdownInline.tsx';
 import { MarkdownTable } from './MarkdownTable.tsx';
-import { inGroups, known, type Reading, splitInline } from './markdownText.ts';
+import { GROUP_SIZE, inGroups, known, type Reading, splitInline } from './markdownText.ts';
 import { numbersOf } from '../../../shared/markdownRules.ts';
 import { detectTextDirection, type TextDirection } from '../../shell/texts/textDirection.ts';
 
@@ -20,7 +20,7 @@ function directionOf(blocks: readonly Token[], reading: Reading): TextDirection 
 interface BlockProps {
   token: Token;
   reading: Reading;
-  /** That of an entry in a numbered list. */
+  /** Only an entry whose number does not follow the one above it has one. */
   number?: number | undefined;
 }
 
@@ -38,11 +38,11 @@ function readsTheSame({ token, reading, number }: BlockProps, after: BlockProps)
   return token.type === type && token.raw === raw && isLoose(token) === isLoose(after.token);
 }
 
-const ListEntry = memo(function ListEntry({ token: given, reading, number: value }: BlockProps) {
+const ListEntry = memo(function ListEntry({ token: given, reading, number }: BlockProps) {
   const token = known(given);
   if (token?.type !== 'list_item') return null;
   const dir = directionOf(token.tokens, reading);
-  const props = { dir, value, 'data-task': token.task || undefined };
+  const props = { dir, value: number, 'data-task': token.task || undefined };
   return createElement('li', props, ...drawBlocks(token.tokens, reading));
 }, readsTheSame);
 
@@ -56,13 +56,20 @@ const drawBlocks = (tokens: readonly Token[], reading: Reading): ReactNode[] =>
 
 function drawList(list: Tokens.List, reading: Reading): ReactNode {
   const numbers = numbersOf(list);
-  const groups = inGroups(list.items.map((token, at) => ({ token, number: numbers[at] })));
+  const entries = list.items.map((token, at) => {
+    const follows = at === 0 || numbers[at] === numbers[at - 1]! + 1;
+    return (
+      <ListEntry
+        key={at}
+        token={token}
+        reading={reading}
+        number={follows ? undefined : numbers[at]}
+      />
+    );
+  });
+  const groups = inGroups(entries);
   const lists = groups.map((group, at) =>
-    createElement(
-      list.ordered ? 'ol' : 'ul',
-      { key: at, start: group[0]?.number },
-      group.map((entry, index) => <ListEntry key={index} {...entry} reading={reading} />),
-    ),
+    createElement(list.ordered ? 'ol' : 'ul', { key: at, start: numbers[at * GROUP_SIZE] }, group),
   );
   return groups.length > 1 ? <div className="ov-groups">{lists}</div> : lists[0];
 }

@@ -2,7 +2,7 @@
 import { BULLET, foldWidth, type LineForm, readForm } from './lineForm.ts';
 import { MARK, type ShownLine } from './shownLines.ts';
 import { alignDepths, shiftHeading, withShownTabs } from './typedLevels.ts';
-import { withoutBlankLines } from './typedLines.ts';
+import { numberLike, withoutBlankLines } from './typedLines.ts';
 
 export interface Place {
   /** The numbers of the first and the last line. */
@@ -94,9 +94,19 @@ function withRest(lines: readonly string[], old: readonly string[], [head, tail]
 const isBare = ({ heading, label, cells }: LineForm) => !heading && !label && !cells;
 const isItem = ({ form, isCounted }: Piece) => !form.heading && (isCounted || form.kind === BULLET);
 
-/** However far in they were typed. */
-const hasMarks = (line: string, marks: string) =>
-  marks.trim() ? line.trim().startsWith(marks.trim()) : line.startsWith(marks);
+/** Whether a line was typed with the marks of the shown one, or with another number of its kind. */
+function hasMarks(line: string, shown: Piece): boolean {
+  const marks = marksOf(shown);
+  if (!marks.trim()) return line.startsWith(marks);
+  const text = line.trim();
+  return text.startsWith(marks.trim()) || !!numberLike(text, shown.form.label.trim());
+}
+
+/** One that was typed further in lies deeper. */
+function withMarks(line: string, marks: string): string {
+  const [typed, shown] = [line, marks].map((text) => text.slice(0, text.search(/\S|$/)));
+  return (typed!.length > shown!.length ? typed! : shown!) + marks.trimStart() + line.trimStart();
+}
 
 /** By the number of a new line: that of the old one from which it was made, or -1. */
 function findOrigins(old: readonly string[], wanted: readonly string[]): number[] {
@@ -136,12 +146,12 @@ function spellLike(
     const origin = origins[index]!;
     if (line === old[origin]) return shown[origin]!.text;
     const at = origin < 0 ? Math.min(index, old.length - 1) : origin;
-    const marks = marksOf(shown[at]!);
+    const model = shown[at]!;
     // In "*only on Mondays" the star is typed below "* without VAT".
-    const goesOn = origin >= 0 || (isList && !hasMarks(line, marks));
+    const goesOn = origin >= 0 || (isList && !hasMarks(line, model));
     // Where the old line was typed without its marks, so are those that go on with it.
-    const isBareToo = isBare(forms[at]!) && !hasMarks(old[at]!, marks) && isBare(readForm(line));
-    return goesOn && isBareToo && line.trim() ? marks + line : line;
+    const isBareToo = isBare(forms[at]!) && !hasMarks(old[at]!, model) && isBare(readForm(line));
+    return goesOn && isBareToo && line.trim() ? withMarks(line, marksOf(model)) : line;
   });
 }
 

@@ -166,6 +166,41 @@ test.each<[string, Change]>([
     },
   ],
   [
+    'lines of an address stay together when the text below them changes, too',
+    {
+      body: [paragraph(run('王先生 </w:t><w:br/><w:t>东街一号 ')), paragraph(run('您好'))],
+      before: '王先生\n东街一号\n您好',
+      after: '王先生\n西街一号\n早上好',
+      result: [paragraph(run('王先生 </w:t><w:br/><w:t>西街一号 ')), paragraph(run('早上好'))],
+    },
+  ],
+  [
+    'a paragraph begins as far in as those beside it',
+    {
+      body: [paragraph(run('　　一切正常。')), paragraph(run('　　明天继续。'))],
+      before: '一切正常。',
+      after: '一切正常。\n下午休息。',
+      result: ['一切正常。', '下午休息。', '明天继续。'].map((text) =>
+        paragraph(run(`　　${text}`)),
+      ),
+    },
+  ],
+  [
+    'a question looks like the others, not like the answer above it',
+    {
+      body: ['Who', 'How'].flatMap((word) => [
+        paragraph(run(`Q: ${word}?`, BOLD)),
+        paragraph(run(`A: ${word} knows.`)),
+      ]),
+      before: 'A: How knows.',
+      after: 'A: How knows.\nQ: Why?\nA: Why knows.',
+      result: ['Who', 'How', 'Why'].flatMap((word) => [
+        paragraph(run(`Q: ${word}?`, BOLD)),
+        paragraph(run(`A: ${word} knows.`)),
+      ]),
+    },
+  ],
+  [
     'a tab stays where a blank was typed for it',
     {
       body: [paragraph(run('Soup') + TAB + run('4.50'))],
@@ -556,14 +591,46 @@ test.each(literal)('%s is typed as it stands', async (text) => {
   }
 });
 
+const numbering = (pattern: string, way = 'decimal') => ({
+  'word/numbering.xml': (text: string) =>
+    `${/<w:numbering[^>]*>/.exec(text)![0]}<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="${way}"/><w:lvlText w:val="${pattern}"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+});
+const NUMBERED = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>';
+
 test('numbers that the document puts into cells are shown there, and not typed once more', async () => {
-  const numbering = (text: string) =>
-    `${/<w:numbering[^>]*>/.exec(text)![0]}<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
-  const number = `<w:tc>${paragraph('', '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>')}</w:tc>`;
+  const number = `<w:tc>${paragraph('', NUMBERED)}</w:tc>`;
   const rows = ['甲', '乙'].map((name) => row(number, cell(name)));
-  const file = await wordFile(table(...rows), { 'word/numbering.xml': numbering });
+  const file = await wordFile(table(...rows), numbering('%1'));
   const changed = await replace(file, 'docx', '| 2 | 乙 |', '| 2 | 乙 |\n| 3 | 丙 |');
   expect(await officeLines(changed, 'docx')).toEqual(['| 1 | 甲 |', '| 2 | 乙 |', '| 3 | 丙 |']);
+});
+
+test.each([
+  ['TOP %1:', 'decimal', 'TOP 1:', 'TOP 2:', 'TOP 3:'],
+  ['Article %1 :', 'upperRoman', 'Article I :', 'Article II :', 'Article III :'],
+  ['Exhibit %1', 'upperLetter', 'Exhibit A', 'Exhibit B', 'Exhibit C'],
+  ['Step %1', 'decimalZero', 'Step 01', 'Step 02', 'Step 03'],
+])('%j counts by itself, and is not typed once more', async (pattern, way, one, two, three) => {
+  const body = ['Start', 'End'].map((text) => paragraph(run(text), NUMBERED)).join('');
+  const file = await wordFile(body, numbering(pattern, way));
+  const changes = [
+    [`${one} Start\n${two} End`, `${one} Begin\n${two} Finish`],
+    ['Start\nEnd', 'Begin\nFinish'],
+    ['End', `End\n${three} Rest`],
+  ] as const;
+  const read = ([before, after]: (typeof changes)[number]) =>
+    replace(file, 'docx', before, after).then((changed) => officeLines(changed, 'docx'));
+  expect(await Promise.all(changes.map(read))).toEqual([
+    [`${one} Begin`, `${two} Finish`],
+    [`${one} Begin`, `${two} Finish`],
+    [`${one} Start`, `${two} End`, `${three} Rest`],
+  ]);
+});
+
+test('a sentence about an item is none', async () => {
+  const file = await wordFile(paragraph(run('Ziele'), NUMBERED), numbering('§ %1'));
+  const changed = await replace(file, 'docx', '§ 1 Ziele', '§ 1 Ziele\n§ 2 gilt nicht.');
+  expect(await partText(changed, BODY)).toContain('>§ 2 gilt nicht.<');
 });
 
 test('an item has the number that it had when it was read, though others have gone since', async () => {
@@ -626,6 +693,7 @@ test.each([
   ['[Slide 2]\n# 南区', '[Slide 2]\n# 南区\n- 总览', ['+• 总览']],
   ['• 新店', '• 新店\n  • 北京', ['+  • 北京']],
   ['• 收入\n• 新店', '• 成本', ['-• 收入', '-• 新店', '+• 成本']],
+  ['收入\n新店', '成本\n  人工', ['-• 收入', '-• 新店', '+• 成本', '+  • 人工']],
 ])('on a slide, %j becomes %j', async (before, after, change) => {
   expect(await findChange(talk.bytes, 'pptx', before, after)).toEqual(change);
 });

@@ -101,12 +101,12 @@ function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Ty
   const isAlike = (one: LineForm) => one.heading === form.heading && wayOf(one) === wayOf(form);
   const counted = lines.filter((line) => line.counted && isAlike(line.form));
   if (counted.length === 0 && !(part.isSlide && wayOf(form) === '0.')) return !part.isSlide;
+  const rewritten = counted.filter((line) => old.includes(line)).map((line) => line.form);
   // Only its number is new, as where others come or go, or only its text.
-  const isOld = ({ form: { text, label } }: ShownLine) =>
-    text === form.text || label === form.label || wayOf(form) !== '0.';
-  if (isMoved || counted.some((line) => old.includes(line) && isOld(line))) return true;
+  if (rewritten.some(({ text, label }) => text === form.text || label === form.label)) return true;
   // "Article 2 applies" is a sentence.
   if (/[\p{L}\p{N}]\s*$/u.test(form.label) && /^\p{Ll}/u.test(form.text)) return false;
+  if (isMoved || (rewritten.length > 0 && wayOf(form) !== '0.')) return true;
   // A list ends with its section.
   const last = forms.findLast(
     (one) => isAlike(one) || (one.heading > 0 && (!form.heading || one.heading < form.heading)),
@@ -118,7 +118,7 @@ function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Ty
 }
 
 /** "Chapter 4:" and "4" are numbers where the document counts "Chapter 3:" and "3". */
-function numberLike(text: string, counted: string): string {
+export function numberLike(text: string, counted: string): string {
   const words = new RegExp(`^(?:\\S+(?: |$)){${counted.split(' ').length}}`);
   const [label = ''] = words.exec(text) ?? [];
   return kindOf(label) === kindOf(counted) && placesOf(label).length > 0 ? label : '';

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { officeLines } from '../../../../agent-server/extensions/office/jobs/officeLines.ts';
 import { partText } from '../../../../tests/officeFiles.ts';
 import { parseXml, xmlAttributeByLocalName, xmlElements, xmlText } from '../../xmlParts.ts';
 import { makeDocument } from './makeDocument.ts';
@@ -31,6 +32,20 @@ test('lists are real, and each numbered one counts for itself', async () => {
 });
 
 test.each([
+  ['9. Januar\n20. März\n21. März\n1. Mai', ['9.', '20.', '21.', '1.']],
+  ['1. a\n1. b\n1. c', ['1.', '2.', '3.']],
+])('%j keeps its numbers, unless they are all the same', async (markdown, numbers) => {
+  const lines = await officeLines(await makeDocument(markdown, new Map()), 'docx');
+  expect(lines.map((line) => line.split(' ')[0])).toEqual(numbers);
+});
+
+test('a row whose last cells would be lost is refused', async () => {
+  const table = (row: string) => paragraphsOf(`| a | b |\n|---|---|\n${row}`);
+  await expect(table('| 1 | x|y |')).rejects.toThrow('write \\|');
+  expect((await table('| 1 | x\\|y | |')).flat()).toContain('x|y');
+});
+
+test.each([
   ['**注意：**正文，**又：**一处', '注意：正文，又：一处'],
   ['R&D &amp; <成本> 1 < 2 \\*', 'R&D & <成本> 1 < 2 *'],
   ['`**a** &amp;`', '**a** &amp;'],
@@ -42,6 +57,10 @@ test.each([
   ['签字：________，日期：________。', '签字：________，日期：________。'],
   ['[^1]: 不含税', '[^1]: 不含税'],
   ['2 &times; 3 &#8212; &copy;', '2 × 3 — ©'],
+  ['- 15. Mai: Start', '15. Mai: Start'],
+  ['- > 90 %', '> 90 %'],
+  ['____\n____', '____\n____'],
+  ['a [1]\n[1]: https://a.example', 'a [1]\n[1]: https://a.example'],
 ])('%j reads %j', async (markdown, text) => {
   expect(await paragraphsOf(markdown)).toEqual([[text]]);
 });

@@ -10,8 +10,14 @@ export type WordToken = MarkedToken | Aligned | PageBreak | RoomToSign | Note | 
 const markdown = createMarked()
   .setOptions({ breaks: true })
   .use(layoutRules, footnoteRules, {
-    // Below a report, `[1]: https://…` is a source to be read.
-    tokenizer: { def: (rest) => (/^ {0,3}\[\d/.test(rest) ? undefined : false) },
+    tokenizer: {
+      // Below a report, `[1]: https://…` is a source to be read, unless a text above is a link to it.
+      def(rest) {
+        const [, number] = /^ {0,3}(\[\d+\]):/.exec(rest) ?? [];
+        const isLink = this.lexer.inlineQueue.some(({ src }) => src.includes(`]${number}`));
+        return number && !isLink ? undefined : false;
+      },
+    },
   });
 
 export function known(tokens: readonly Token[] = []): readonly WordToken[] {

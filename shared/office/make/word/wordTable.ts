@@ -32,23 +32,25 @@ export function needsLandscape(table: Tokens.Table): boolean {
   return USUAL_SIZES.every((points) => fitColumns(columns, TEXT_WIDTH.portrait, points).isCramped);
 }
 
+/** Markdown leaves out what stands behind the last column. */
+function refuseLostCells({ header, raw }: Tokens.Table): void {
+  const cellsOf = (line: string) => line.replace(/^\s*\|/, '').split(/(?<!\\)\|/);
+  const lines = raw.split('\n');
+  const row = lines.find((line) => cellsOf(line).slice(header.length).join('').trim());
+  if (!row) return;
+  throw new Error(
+    `This row has more cells than its table has columns: ${row}\nIf | belongs to a text, write \\|.`,
+  );
+}
+
 export function wordTable(table: Tokens.Table, room: Room, indent: number): Table {
-  const { header, rows, align, raw } = table;
+  const { header, rows, align } = table;
   if (header.length > MOST_COLUMNS) {
     throw new Error(
       `A table has ${header.length} columns; a page holds ${MOST_COLUMNS}. Split it.`,
     );
   }
-  // Markdown leaves out what stands behind the last column.
-  const cellsOf = (line: string) => line.replace(/^\s*\|/, '').split(/(?<!\\)\|/);
-  const tooLong = raw
-    .split('\n')
-    .find((line) => cellsOf(line).slice(header.length).join('').trim());
-  if (tooLong) {
-    throw new Error(
-      `This row has more cells than its table has columns: ${tooLong}\nIf | belongs to a text, write \\|.`,
-    );
-  }
+  refuseLostCells(table);
   const columns = columnsOf(table);
   const fits = (points: number) => !fitColumns(columns, room.width, points).isCramped;
   const points = SIZES.find(fits) ?? SIZES.at(-1)!;
