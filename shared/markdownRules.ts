@@ -8,15 +8,15 @@ const PUNCTUATED = new RegExp(`^[${CHINESE_PUNCTUATION}]|[${CHINESE_PUNCTUATION}
 /** Bold on one line with nothing in it but text and code. */
 const PLAIN_STRONG = /^\*\*(?!\s)((?:[^*`\n]|`[^`\n]+`)+)(?<!\s)\*\*(?!\*)/;
 const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/u;
-/** Without the slash: two stars beside one belong to a pattern of file names. */
+/** Two stars beside a slash belong to a pattern of file names. */
 const MARK = /(?![/\\])[\p{P}\p{S}]/u;
 
-/** A link to a file, or its picture. Brackets in the text and in the path, as in "a (1).docx", pair up. */
+/** Brackets in the text and in the path of a link to a file pair up, as in "a (1).docx". */
 const FILE_LINK =
   /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]\()((?! )(?:[^()<>"\n]|\([^()\n]*\))+\.[a-z]\w{1,4})\)/i;
 const ON_DRIVE = /^[a-z]:\\/i;
 
-/** In a product, in a name of Python as in `__init__.py` and in a blank to fill in, marks are none. */
+/** In 3*4*5, in `__init__.py` and in a blank to fill in, stars and underscores are text. */
 const PLAIN_MARKS = /\d\*+(?=\d)|__[a-z]+__|_{3,}/g;
 
 /** Bold that the usual rule misses for want of a blank between its punctuation and the word beside. */
@@ -26,10 +26,10 @@ function isBoldWithoutBlanks(text: string, before: string, after: string): boole
   return PUNCTUATED.test(text) || meets(letters[0], before) || meets(letters.at(-1), after);
 }
 
-/** Inside a list entry only its first block has none before it. */
+/** Whether the lexer is at the first block of a list entry. */
 const beginsEntry = ({ state }: Lexer) => !state.top && !state.lastToken;
 
-/** As they were typed, since "20. März" may be a date. Who writes the same each time has them counted. */
+/** "20. März" may be a date, so it stays. Who writes "1." each time has the entries counted. */
 export function numbersOf({ items, ordered, start }: Tokens.List): number[] {
   const typed = ordered ? items.map(({ raw }) => Number.parseInt(raw, 10)) : [];
   const isCounted = typed.every((number) => number === start);
@@ -70,7 +70,7 @@ export function createMarked(): Marked {
       blockquote(rest) {
         return /^>=? *\d/.test(rest) && beginsEntry(this.lexer) ? undefined : false;
       },
-      // Somebody signs there.
+      // Somebody signs on a longer line.
       hr: (rest) => (/^ {0,3}_{4}/.test(rest) ? undefined : false),
       // Single tildes stand in ranges: 3~5 or 7~9.
       del: (rest) => (rest.startsWith('~~') ? false : undefined),

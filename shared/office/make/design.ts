@@ -11,7 +11,7 @@ export const colours = {
   tint: 'F2F5F9',
   paper: 'FFFFFF',
   accents: ['2F6FBF', '3AA6A0', 'E5A23C', '8A6FC2', 'D9695F', '8393A7'],
-  /** For the slices of a pie that has more of them than there are accents. */
+  /** A pie with more slices than there are accents goes on with these. */
   lightAccents: ['97B7DF', '9CD2CF', 'F2D09D', 'C4B7E0', 'ECB4AF', 'C1C9D3'],
 } as const;
 
@@ -23,7 +23,7 @@ export interface Picture {
   readonly height: number;
 }
 
-/** By the address under which the content names them. */
+/** The keys are the addresses by which the content names its pictures. */
 export type Pictures = ReadonlyMap<string, Picture>;
 
 export function pictureAt(pictures: Pictures, address: string): Picture {
@@ -43,7 +43,7 @@ const SIGNS = {
   'pt-BR': 'os|uma|do|da|em|.*[ãõ].*',
 };
 
-/** That of the Latin letters in a whole file, English if in doubt. */
+/** The language of the Latin letters in a whole file, or English if in doubt. */
 export function latinLanguageOf(text: string): string {
   const words = text.toLowerCase().match(/\p{Script=Latin}+/gu) ?? [];
   const counts = Object.entries(SIGNS).map(([language, signs]) => {

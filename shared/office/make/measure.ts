@@ -3,7 +3,7 @@
 const WIDE = /[\u2010-\u{10FFFF}]/u;
 /** A word, or one of the characters between which a line may always break. */
 const UNBROKEN = /[\u2010-\u{10FFFF}]|[^\s\u2010-\u{10FFFF}]+|\s/gu;
-/** As in 1,234.50, 1.234,50 and 1 234,50; neither a date nor a telephone. */
+/** 1,234.50, 1.234,50 and 1 234,50 are numbers, but dates and telephones are none. */
 const NUMBER = String.raw`(?:\d[\d,]*(?:\.\d+)?|[1-9]\d{0,2}(?:[.\s]\d{3})+(?:,\d+)?)`;
 const CURRENCY = '(?:[¥￥$€£]|EUR|USD|GBP|CHF|CNY|RMB)';
 const FIGURE = new RegExp(
@@ -17,7 +17,7 @@ function characterWidth(character: string): number {
   return /[A-Z]/.test(character) ? 0.74 : 0.62;
 }
 
-/** Of the longest line. */
+/** The width of a text is that of its longest line. */
 export function textWidth(text: string): number {
   let [longest, width] = [0, 0];
   for (const character of text) {
@@ -41,10 +41,10 @@ export function countLines(text: string, lineWidth: number): number {
   return lines;
 }
 
-/** In em. Not even a page has room for an address that is longer. */
+/** Not even a page has room for an address that is longer than this, in em. */
 const LONGEST_WORD = 14;
 const SHORT_TEXT = 4;
-/** Of headings and totals: their letters are wider, unless they are Chinese. */
+/** Headings and totals are bold, which makes all letters wider but the Chinese ones. */
 const boldWidth = (text: string) => textWidth(text) * (WIDE.test(text) ? 1 : 1.1);
 
 /** How narrow a column may get: words and figures stay whole, and no text stands taller than wide. */
@@ -70,7 +70,7 @@ export function shareWidth(
 ): { widths: number[]; isCramped: boolean } {
   const needs = columns.map((cells) => ({
     least: padding + leastWidth(cells),
-    // On which every text keeps its line.
+    // With this width every text stays on one line.
     most: padding + cells.reduce((most, cell) => Math.max(most, textWidth(cell)), 2),
   }));
   const widthsAt = (scale: number) =>
@@ -90,7 +90,7 @@ export function sum(numbers: readonly number[]): number {
   return numbers.reduce((total, number) => total + number, 0);
 }
 
-/** Such a column stands flush right, so that its digits line up. */
+/** A column of figures stands flush right, so that its digits line up. */
 export function holdsFigures(cells: readonly string[]): boolean {
   const filled = cells.filter((cell) => !/^[\s\-–—/]*$/.test(cell));
   return filled.length > 0 && filled.every((cell) => FIGURE.test(cell.trim()));

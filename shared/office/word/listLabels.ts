@@ -10,12 +10,12 @@ const MOST_LEVELS = 9;
 interface ListLevel {
   readonly start: number;
   readonly spelling: string;
-  /** With "%1" for the number of the first level, and so on. */
+  /** "%1" stands for the number of the first level, and so on. */
   readonly pattern: string;
   readonly font: string;
   /** The style whose paragraphs lie on this level by themselves. */
   readonly style: string;
-  /** It begins anew after a paragraph on a level above this one. */
+  /** The level begins anew after a paragraph on a level above this one. */
   readonly restartsBelow: number | undefined;
   readonly isAllDigits: boolean;
 }
@@ -27,7 +27,7 @@ interface ListKind {
 }
 
 interface List extends ListKind {
-  /** Where it begins by itself although it counts on with others, by level. */
+  /** By level, where a list begins by itself although it counts on with others. */
   readonly ownStarts: Map<number, number>;
 }
 

@@ -25,7 +25,7 @@ const headingOfName = (name: string) => {
   return level === undefined ? undefined : Number(level);
 };
 
-/** The level and the id of each. One for letters has a longer name, such as "heading 1 char". */
+/** Lists levels and ids. A style for letters has a longer name, such as "heading 1 char". */
 export const listHeadingStyles = (styles: Document): (readonly [number, string])[] =>
   xmlElements(styles, 'style').flatMap((style) => {
     const [, level] = /^(?:heading|标题) ?([1-9])$/i.exec(valueIn(style, 'name')) ?? [];

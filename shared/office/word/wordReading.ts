@@ -39,7 +39,7 @@ function readNoteText(entry: Element | undefined): string {
   return author ? `${author}：${text}` : text;
 }
 
-/** By the element that refers to it. A text box is stored twice, and so are the references in it. */
+/** A text box is stored twice, so two elements may refer to one note. */
 async function readNotes(
   file: OfficePackage,
   targets: ReadonlyMap<string, string>,

@@ -5,7 +5,7 @@ import { createLike, preserveSpace } from '../xmlWriting.ts';
 import { isBoldLook, settleBold } from './boldText.ts';
 import { addChild, isWord, settingIn, spell } from './settings.ts';
 
-/** True only of the place or the text where it stands. */
+/** These settings belong to one place or one text, so a copy goes without them. */
 const NOT_LOOK = new Set(
   (
     'sectPr pPrChange rPrChange tcPrChange trPrChange tblPrExChange ins del moveFrom moveTo cellIns ' +
@@ -33,7 +33,7 @@ interface Stretch {
   readonly look: Element | undefined;
 }
 
-/** Without paragraphs within, links and the prompts of forms, which look like nothing else. */
+/** Links, prompts of forms and paragraphs within look like nothing else, so they are left out. */
 function ownRuns(node: Element): Element[] {
   return childElements(node).flatMap((child) => {
     if (child.localName === 'r') return child;
@@ -72,13 +72,13 @@ function lookOfEnd(paragraph: Element): Element | undefined {
   return look;
 }
 
-/** Between words of several looks, as in "**Date:** Monday". */
+/** At such a sign the look of a text changes, as in "**Date:** Monday". */
 const SIGNS = '[:：\t\u3000,，、|–—-]';
 const LONGEST_HEAD = 40;
 
 const wordsOf = (text: string) => text.trim().split(' ').length;
 
-/** "Safety." before a plain sentence; two sentences are no such thing. */
+/** "Safety." before a plain sentence has a look of its own, but two sentences share one. */
 function measureShortLead(text: string, own: string): number {
   const [lead = ''] = /\. *$/.test(own) ? (/^.*?\. +/.exec(text) ?? []) : [];
   const isShort = own.length <= LONGEST_HEAD && wordsOf(lead) <= wordsOf(own) + 1;
@@ -124,7 +124,7 @@ function cutText(text: string, stretches: readonly Stretch[]): Stretch[] {
   return text ? [{ text, look: main?.look }] : [];
 }
 
-/** All of its text is bold, as that of a heading without a style is. */
+/** A heading without a style is mostly a paragraph that is all bold. */
 export function isBold(paragraph: Element): boolean {
   const stretches = readStretches(paragraph);
   return stretches.length > 0 && stretches.every(({ look }) => isBoldLook(look));

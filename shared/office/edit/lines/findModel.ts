@@ -12,15 +12,14 @@ const NEAREST_TEXTS = 60;
 
 interface Near {
   readonly line: ShownLine;
-  /** In lines. */
   readonly distance: number;
   readonly above: ShownLine | undefined;
   readonly below: ShownLine | undefined;
 }
 
-/** Neither a title nor a line of an address. */
+/** Titles and lines of addresses are short and end without a full stop. */
 export const isSentence = ({ text }: LineForm) => text.length > 30 || /[.。!！?？]$/.test(text);
-/** It may also say what follows. */
+/** "We need:" is no sentence, but stands in running text. */
 const isRunning = (form: LineForm) => isSentence(form) || /[:：]$/.test(form.text);
 
 const leadOf = ({ text }: LineForm) => /^[^:：]{1,12}[:：]/.exec(text)?.[0];
@@ -61,7 +60,7 @@ function findText(
       [8, tabsOf(line.form) === tabsOf(wanted)],
       [isStrong ? 16 : 4, isBold(line.element) === isStrong],
       [4, isShort && !leadOf(line.form) === !leadOf(wanted)],
-      // As "Q:" and "A:" take turns.
+      // "Q:" and "A:" take turns, each with a look of its own.
       [16, !!leadOf(wanted) && leadOf(line.form) === leadOf(wanted)],
       // Most text is set like this, and notes are not.
       [2, !isShort && looks.indexOf(looks[at]!) !== looks.lastIndexOf(looks[at]!)],

@@ -14,7 +14,7 @@ export interface Place {
   readonly isWhole: boolean;
   /** How often the text stands there. */
   readonly times: number;
-  /** Its numbers were typed as they stood before, or not at all. */
+  /** The numbers of its items were typed as they stood before, or not at all. */
   readonly isMoved: boolean;
 }
 
@@ -60,7 +60,7 @@ const findExact: Match = (shown, typed) => {
 const plain = (text: string) =>
   foldWidth(text).replace(MARK, '').replaceAll('**', '').replace(/\s+/g, ' ').trim();
 
-/** Whole lines, however their numbers, bullets and blanks were written. */
+/** Finds whole lines, however their numbers, bullets and blanks were written. */
 const findAlike: Match = (shown, typed) => {
   const isAlike = ({ form: own, isCounted }: Piece, other: LineForm) => {
     if (own.cells || other.cells)
@@ -72,7 +72,7 @@ const findAlike: Match = (shown, typed) => {
   return shown.every((piece, at) => isAlike(piece, readForm(typed[at]!))) ? ['', ''] : undefined;
 };
 
-/** A piece of an item, though its number has moved since it was read. */
+/** Finds a piece of an item, though its number has moved since it was read. */
 const findMoved: Match = (shown, [start, ...others]) => {
   const { label, text } = readForm(start!);
   const rest = label && shown[0]!.isCounted && findExact(shown, [text, ...others]);
@@ -102,20 +102,20 @@ function hasMarks(line: string, shown: Piece): boolean {
   return text.startsWith(marks.trim()) || !!numberLike(text, shown.form.label.trim());
 }
 
-/** One that was typed further in lies deeper. */
+/** A line that was typed further in lies deeper. */
 function withMarks(line: string, marks: string): string {
   const [typed, shown] = [line, marks].map((text) => text.slice(0, text.search(/\S|$/)));
   return (typed!.length > shown!.length ? typed! : shown!) + marks.trimStart() + line.trimStart();
 }
 
-/** By the number of a new line: that of the old one from which it was made, or -1. */
+/** Tells for each new line which old one it was made from; -1 stands for none. */
 function findOrigins(old: readonly string[], wanted: readonly string[]): number[] {
   const origins = wanted.map(() => -1);
   for (const [at, text] of old.entries()) {
     const place = wanted.findIndex((line, index) => origins[index]! < 0 && line.startsWith(text));
     if (place >= 0) origins[place] = at;
   }
-  // One that was written anew keeps its place.
+  // A line that was written anew keeps its place.
   const isFree = (at: number) => at < old.length && !origins.includes(at);
   return origins.map((at, index) => (at < 0 && isFree(index) ? index : at));
 }
@@ -194,7 +194,7 @@ export function findPlaces(
     const [{ line, index: first }, last] = [shown[0]!, shown.at(-1)!.index];
     const times = typed.length === 1 ? line.text.split(before).length - 1 : 1;
     if (times > 1) {
-      // Several on one line change it together.
+      // A line that has the text several times changes only once.
       const wanted = line.text.replaceAll(before, () => after).split('\n');
       places.push({ first, last, wanted, isWhole: false, times, isMoved: false });
       while (pieces[start + 1]?.index === first) start += 1;

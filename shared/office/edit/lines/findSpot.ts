@@ -16,7 +16,7 @@ export interface Between {
   readonly next?: LineForm | undefined;
 }
 
-/** Behind this element, or before it. */
+/** A new paragraph comes behind `place` or before it. */
 export interface Spot {
   readonly place: Element;
   readonly isBehind: boolean;

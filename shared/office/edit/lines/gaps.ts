@@ -33,7 +33,7 @@ export const isBlank = (element: Element | undefined): boolean =>
 export const isPageBreak = (element: Element | undefined): boolean =>
   isPageEnd(element) && xmlElements(element!, 'sectPr').length === 0;
 
-/** The same, or one that ends a section. */
+/** A paragraph that only begins a new page or ends a section. */
 export const isPageEnd = (element: Element | undefined): boolean =>
   !!element &&
   isEmpty(element) &&
@@ -53,9 +53,9 @@ function copyGap(gap: Element): Element {
 }
 
 interface Apart {
-  /** Set off like this, unless it comes to the edge of the text. */
+  /** This sets the new line off, unless it comes to the edge of the text. */
   readonly gap: Element | undefined;
-  /** It comes before the end of the page above. */
+  /** The new line comes before the end of the page above. */
   readonly passesPageEnds: boolean;
 }
 

@@ -34,7 +34,7 @@ function isOneGroup(
   return !!list && !!other && lists?.placeOf(other)?.id === list;
 }
 
-/** The one above the last of a group; none where that one is the first, which may be a heading. */
+/** The last but one looks like the others, unless it is the first, which may be a heading. */
 function findUsual(
   last: Element,
   next: Element | undefined,

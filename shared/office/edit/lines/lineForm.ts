@@ -7,11 +7,11 @@ export interface LineForm {
   readonly depth: number;
   /** Its number or bullet, with the blanks behind it. */
   readonly label: string;
-  /** The same for all labels that look alike, such as "一、" and "二、". */
+  /** Labels that look alike have the same kind, such as "一、" and "二、". */
   readonly kind: string;
-  /** Without all of that, with `BOLD` at both ends of what was typed as bold. */
+  /** What follows the "#" and the label, with `BOLD` at both ends of what was typed as bold. */
   readonly text: string;
-  /** Of a row of a table. */
+  /** Only a row of a table has cells. */
   readonly cells?: readonly string[];
 }
 
@@ -34,7 +34,7 @@ const LABEL = new RegExp(
   ].join('|')})(?=\\s|${BOLD}|\\p{Script=Han}|$)\\s*`,
   'iu',
 );
-/** Such a sign says something of its item, where a bullet says nothing. */
+/** A box to tick says something of its item, a bullet says nothing. */
 export const isTick = (label: string) => /^[□☐☑☒✓-✘]/.test(label);
 export const FIRST_WIDE = 0xff01;
 export const TO_WIDE = FIRST_WIDE - '!'.charCodeAt(0);
@@ -59,12 +59,12 @@ export const kindOf = (label: string) =>
         .replace(/ (?:[IVX]+|[A-Z])(?=\W|$)/, ' A')
         .replace(/[①-⑳]/, '①');
 
-/** The same for labels that count alike, however they are closed: "2." and "3、". */
+/** Labels may count alike though they are closed differently, such as "2." and "3、". */
 export const wayOf = ({ kind }: Pick<LineForm, 'kind'>) => kind.replace(/[、)\]]$/, '.');
 
 const ROW = /^\s*\|.*\|\s*$/s;
 
-/** So the lines of a cell are shown. In a text that writes about tags it is one of them. */
+/** Reading shows the line ends of a cell as `<br>`. In a text about tags it is one of them. */
 export const withLineEnds = (text: string) =>
   /<(?!br ?\/?>)\/?\w[^<>]*>/.test(text)
     ? text

@@ -3,7 +3,7 @@ import type { Element } from '@xmldom/xmldom';
 import { childElements, markedText, xmlAttributeByLocalName, xmlElements } from '../../xmlParts.ts';
 import { settingIn, settingsOf } from './settings.ts';
 
-/** They take up no place on the page. */
+/** Such elements take up no room on the page. */
 const MARKER = /^(?:bookmark|comment|perm|move\w*Range|proofErr|customXml\w+Range)/;
 
 function beside(element: Element, way: 'previousSibling' | 'nextSibling'): Element | undefined {

@@ -110,7 +110,7 @@ function addParagraph(wanted: LineForm, between: Between, room: Room): ShownLine
   const { above } = between;
   const spot = findSpot(wanted, between, part);
   const model = findModel(lines, between, wanted, holderOf(spot.place));
-  // What is new is not done yet.
+  // A new task is not done yet.
   const label = model?.form.label.replace(/[☑☒]/, '☐') ?? '';
   const open = model && { ...model, form: { ...model.form, label } };
   const text = typedIndent(model, between, room) + textBeside(wanted, open, part.isSlide);

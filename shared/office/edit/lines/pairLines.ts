@@ -19,7 +19,7 @@ const LEAST = 0.2;
 const lettersOf = ({ text }: LineForm) =>
   Array.from({ length: Math.max(0, text.length - 1) }, (_, at) => text.slice(at, at + 2));
 
-/** From 0 to 1, by the pairs of letters that both have. */
+/** Answers 1 for two texts with the same pairs of letters, and 0 if they share none. */
 function likeness(one: readonly string[], other: ReadonlySet<string>): number {
   const common = one.filter((pair) => other.has(pair)).length;
   return (2 * common) / Math.max(1, one.length + other.size);
@@ -61,7 +61,7 @@ export function pairLines(old: readonly ShownLine[], wanted: readonly LineForm[]
         : -1,
     );
   });
-  // What is won by the best pairs from these two lines on.
+  // Each place holds what the best pairs from these two lines on are worth.
   const best = Array.from({ length: old.length + 1 }, () => wanted.map(() => 0).concat(0));
   for (let one = old.length - 1; one >= 0; one -= 1) {
     for (let other = wanted.length - 1; other >= 0; other -= 1) {

@@ -28,7 +28,7 @@ function listPieces(node: Element): Piece[] {
 const isBetween = ({ element }: Piece) =>
   /^(?:tab|br|cr|noBreakHyphen)$/.test(element.localName!) && !element.hasAttributes();
 
-/** Where something is typed beside a tab or a line break that has no text there. */
+/** A tab or a line break may have no text beside it that could take up what was typed there. */
 function addText(beside: Element, isBehind: boolean, text: string): void {
   const added = createLike(beside, 't');
   added.textContent = text;

@@ -61,9 +61,9 @@ export class LineEditor {
   readonly #file: OfficePackage;
   readonly #parts: readonly ShownPart[];
   readonly #changed = new Set<ShownPart>();
-  /** As far as they have been read since lines were changed. */
+  /** The texts of a part are read anew after its lines have changed. */
   readonly #texts = new Map<ShownPart, Map<string, string>>();
-  /** Those that are new and don't stand in their documents yet. */
+  /** New texts that don't stand in their documents yet. */
   readonly #edits = new Map<ShownPart, Map<string, string>>();
 
   private constructor(file: OfficePackage, parts: readonly ShownPart[]) {
@@ -91,7 +91,7 @@ export class LineEditor {
     this.#edits.clear();
   }
 
-  /** Typed text with `BOLD` in it. */
+  /** Puts `BOLD` round what was typed as bold. */
   #read(typed: string): string {
     const shown = () => this.#parts.map(({ document }) => textOfParagraphs(document)).join('\n');
     return typed.includes('**') ? readBold(typed, shown()) : typed;
@@ -121,7 +121,7 @@ export class LineEditor {
     return [];
   }
 
-  /** Answers in how many places. With `onlyWhole`, a piece of a line is none. */
+  /** Answers how many places have changed. With `onlyWhole`, a piece of a line is none. */
   replace(replacement: Replacement, onlyWhole = false): number {
     const all = this.#find(replacement);
     const whole = all.filter(({ isWhole }) => isWhole);

@@ -3,7 +3,7 @@ import { type Element, XMLSerializer } from '@xmldom/xmldom';
 import { childElements, xmlAttributeByLocalName } from '../../xmlParts.ts';
 import { createLike } from '../xmlWriting.ts';
 
-/** In the order of ECMA-376; of a text only the first ones. */
+/** ECMA-376 prescribes this order. For texts, only the first settings are needed here. */
 const orders: Readonly<Record<string, readonly string[]>> = {
   pPr: (
     'pStyle keepNext keepLines pageBreakBefore framePr widowControl numPr suppressLineNumbers pBdr ' +
@@ -24,7 +24,7 @@ export const isWord = (element: Element) => !!element.namespaceURI?.includes('wo
 export const settingIn = (parent: Element | undefined, name: string): Element | undefined =>
   parent && childElements(parent, name)[0];
 
-/** To compare settings with each other. */
+/** Settings that are spelt alike are the same. */
 export const spell = (settings: Element | undefined): string =>
   settings ? new XMLSerializer().serializeToString(settings) : '';
 

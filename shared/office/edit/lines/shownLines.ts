@@ -31,7 +31,7 @@ export interface ShownLine {
   readonly isTitle: boolean;
   /** The body, cell, text box or shape that holds it. */
   readonly holder: Node;
-  /** Of a new line: whose look it has. */
+  /** The line whose look a new one has. */
   readonly model?: ShownLine | undefined;
 }
 
@@ -45,7 +45,7 @@ export interface ShownPart {
   readonly lists?: WordLists | undefined;
   /** The styles of headings, by their "#". */
   readonly headingStyles?: ReadonlyMap<number, string>;
-  /** Of a paragraph that was there when the part was read, or that was added since. */
+  /** Holds the paragraphs that were there when the part was read, and those added since. */
   readonly looks: Map<Element, ParagraphLook>;
   textOf(paragraph: Element): string;
 }
@@ -82,7 +82,7 @@ function rowOf(paragraph: Element): Element | undefined {
 /** What reading adds to texts for their notes and figures, and for what is struck out. */
 export const MARK = /\[(?:(?:注|尾注|批注|图表|图示)\d+|Picture)\]|~~/g;
 
-/** People write such signs, too. */
+/** Signs that people wrote themselves are text. */
 function marksIn(paragraph: Element, shown: string): string[] {
   const marks = spellStruck(shown).match(MARK);
   const own = marks && xmlText(paragraph);
@@ -127,7 +127,7 @@ export function readRow(part: ShownPart, row: Element): ShownLine {
   };
 }
 
-/** Each paragraph with a text; or those outside tables, and the rows of these. */
+/** Lists each paragraph with a text. With rows, each row of a table is one line instead. */
 export function listLines(part: ShownPart, withRows: boolean): ShownLine[] {
   const rows = new Set<Element>();
   return xmlParagraphs(part.document).flatMap((paragraph) => {

@@ -26,7 +26,7 @@ export function tableOf(row: Element): Element {
 export const mergeOf = (cell: Element | undefined) =>
   settingIn(cell && settingIn(cell, 'tcPr'), 'vMerge');
 
-/** The cell above it reaches over this one. */
+/** Whether the cell above reaches over this one. */
 export function isCovered(cell: Element | undefined): boolean {
   const merge = mergeOf(cell);
   return !!merge && xmlAttributeByLocalName(merge, 'val') !== 'restart';
@@ -51,7 +51,7 @@ export function refuseCovered(row: Element, column: number, text: string): void 
   );
 }
 
-/** On one line. */
+/** The text of all paragraphs of a cell on one line. */
 export const textOf = (cell: Element) =>
   xmlParagraphs(cell)
     .map((one) => markedText(one).trim())

@@ -106,7 +106,7 @@ function setMerge(cell: Element, value: 'restart' | 'continue'): void {
   putSetting(settingsOf(cell, 'tcPr'), merge);
 }
 
-/** A row for these texts, to stand before the one that is at `at` now. It has those of its model. */
+/** Makes a row to stand before the one at `at`. Its texts are still those of its model. */
 export function makeRow(
   rows: readonly Element[],
   at: number,

@@ -26,7 +26,7 @@ export function readBold(typed: string, shown: string): string {
   return typed.replace(/[^\s*]\*\*(?!\*)/.test(shown) ? APART : WITHIN, `${BOLD}$1${BOLD}`);
 }
 
-/** The line under the heading of a table. */
+/** Markdown has such a line under the heading of a table. */
 const RULE = /^\s*\|(?:\s*:?-{2,}:?\s*\|)+\s*$/;
 const isNothing = (line: string) => !line.trim() || RULE.test(line);
 
@@ -58,7 +58,7 @@ const WAYS = [
 ];
 const PLACES = Array.from({ length: 200 }, (_, index) => index + 1);
 
-/** For which places in a list a label can stand: "i)" for the first and the ninth. */
+/** A label may stand for several places in a list: "i)" is the first or the ninth. */
 function placesOf(label: string): number[] {
   const text = foldWidth(label).replace(/[第章节条部分]/g, '');
   const own = /(?:\p{N}+|\p{L}+)(?=[^\p{L}\p{N}]*$)/u.exec(text)?.[0].toLowerCase();
@@ -67,9 +67,9 @@ function placesOf(label: string): number[] {
 
 /** What stands round typed lines. */
 interface Round extends Room {
-  /** Those that they replace. */
+  /** The old lines that give way to the typed ones. */
   readonly old: readonly ShownLine[];
-  /** The line above them. */
+  /** The line above the typed ones. */
   readonly above: ShownLine | undefined;
   /** Whether "#" surely begins a heading, or surely none. */
   readonly isHeading: boolean | undefined;
@@ -192,7 +192,7 @@ export function textBeside(
       : model?.counted && (isSlide || wayOf({ kind }) === wayOf(model.form));
   if (!label || isShown) return text;
   const alike = kind === model?.form.kind && !model.counted ? model.form.label : '';
-  // These stand for whatever sign is used here.
+  // Markdown has only these signs, whatever the document uses.
   if (/^[*-]$/.test(sign)) return (alike || `${BULLET} `) + text;
   return label.replace(/ $/, /[\t\u3000]*$/.exec(alike)![0] || ' ') + text;
 }

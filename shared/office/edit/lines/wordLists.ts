@@ -32,7 +32,7 @@ export class WordLists {
   readonly #numbering: Document;
   readonly #styles: ReadonlyMap<string, Element>;
 
-  /** `path` is that of `numbering`. */
+  /** `path` is where `numbering` stands in the file. */
   constructor(file: OfficePackage, path: string, numbering: Document, styles: Document | null) {
     this.#file = file;
     this.#path = path;
@@ -45,7 +45,7 @@ export class WordLists {
     );
   }
 
-  /** By its own settings, or by those of its style. */
+  /** A paragraph is in a list by its own settings or by those of its style. */
   placeOf(paragraph: Element): ListPlace | undefined {
     const settings = settingIn(paragraph, 'pPr');
     const own = settingIn(settings, 'numPr');

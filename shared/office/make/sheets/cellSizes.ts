@@ -6,7 +6,7 @@ export const DIGITS_PER_EM = 1.85;
 const WIDTH = { least: 9, most: 50, padding: 4 };
 const HEIGHT = { line: 15, padding: 6, most: 409 };
 
-/** Of a column whose widest content is so wide; what is wider still wraps. */
+/** A column is as wide as its widest content, up to a limit; what is wider still wraps. */
 export const widthFor = (widest: number): number =>
   Math.ceil(Math.min(WIDTH.most, Math.max(WIDTH.least, widest + WIDTH.padding)));
 

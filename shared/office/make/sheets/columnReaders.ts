@@ -2,7 +2,7 @@
 import { type Expressions, lineOf } from '../../cells/formulaKinds.ts';
 import type { Expression } from '../../formulas/formulaSyntax.ts';
 
-/** They fail with a number, or read how it is stored instead of what is shown. */
+/** These functions fail with a number, or read how it is stored instead of what is shown. */
 export const READS_TEXT =
   /^(?:CONCAT(?:ENATE)?|DATEVALUE|EXACT|FIND|LEFT|MID|REPLACE|RIGHT|SEARCH|SUBSTITUTE|TEXT(?:AFTER|BEFORE|JOIN|SPLIT)|TIMEVALUE|TRIM)$/;
 export const GIVES_TEXT =
@@ -18,7 +18,7 @@ export const COUNTS_WITH =
 export function numbersReadBy(name: string, args: Expressions): Expressions {
   if (READS_NUMBERS.test(name)) return args;
   if (/^(?:AVERAGE|SUM)IF$/.test(name)) return [args[2] ?? args[0]];
-  // Holidays.
+  // The third argument holds the holidays.
   if (/^(?:NETWORKDAYS|WORKDAY)$/.test(name)) return args.slice(2);
   if (/^(?:NETWORKDAYS|WORKDAY)\.INTL$/.test(name)) return args.slice(3);
   return /^(?:AVERAGE|MAX|MIN|SUM)IFS$/.test(name) ? args.slice(0, 1) : [];

@@ -48,12 +48,12 @@ export const columnUse = {
 /** All uses of what is written in a column, and of its heading where that is a number. */
 interface Uses {
   readonly cells: ReadonlySet<number>;
-  /** Those of each cell, from the heading on, where it is read for itself. */
+  /** The uses of each cell, from the heading on, where each is read for itself. */
   readonly each: readonly ReadonlySet<number>[] | undefined;
   readonly heading: ReadonlySet<number>;
 }
 
-/** For each sheet, by its name in lower case, those of its columns. */
+/** The uses of the columns of each sheet, by its name in lower case. */
 export type ColumnUses = ReadonlyMap<string, readonly Uses[]>;
 
 /** Whether formulas need numbers there. */
@@ -72,16 +72,16 @@ class Column {
   readonly sheet: string;
   /** A year as a heading is compared like the cells of a column. */
   readonly heading: Column | undefined;
-  /** From its heading on. */
+  /** The first cell is the heading. */
   readonly cells: readonly (CellValue | undefined)[];
-  /** Where it holds settings, each of its cells as a column of its own. */
+  /** Each cell of a column of settings is read as a column of its own. */
   settings: readonly Column[] | undefined;
   readonly holdsDays: boolean;
-  /** That of what is written in it. */
+  /** The source of what is written in the column. */
   readonly own: Source;
-  /** Those of its cells that were asked for, by their row. */
+  /** The sources of single cells by their row, once they were asked for. */
   readonly sources: (Source | undefined)[] = [];
-  /** That of all its cells, once it was asked for. */
+  /** The source of all cells, once it was asked for. */
   source: Source | undefined;
   alike: Alike;
 
@@ -125,7 +125,7 @@ function join(sources: readonly Source[]): Source {
   return { columns, use };
 }
 
-/** Of a value that stands in a formula or a heading. */
+/** A formula or a heading may hold the value itself. */
 function useOfValue(value: Value | undefined): number {
   // `C2=0` asks for an empty cell.
   if (typeof value === 'number') return value ? columnUse.asNumber : columnUse.calculated;
@@ -177,7 +177,7 @@ function parseCell(cell: CellValue | undefined): Expression | undefined {
   return ifKnown(() => parseFormula(cell.slice(1)));
 }
 
-/** That of `">="&C2` is ">=". */
+/** `">="&C2` begins with ">=". */
 function startOf(condition: Expression | undefined): string {
   if (condition?.kind === 'operation') return startOf(condition.left);
   return condition?.kind === 'value' ? String(condition.value) : '';
@@ -186,7 +186,7 @@ function startOf(condition: Expression | undefined): string {
 const isJoined = (expression: Expression | undefined) =>
   expression?.kind === 'operation' && expression.operator === '&';
 
-/** Of `A2&"-"` that is A2. */
+/** A sign at the end is no piece: the last one of `A2&"-"` is A2. */
 function lastPiece(text: Expression): Expression {
   if (text.kind !== 'operation' || text.operator !== '&') return text;
   const isSign =
@@ -196,10 +196,10 @@ function lastPiece(text: Expression): Expression {
 
 class Columns {
   readonly #sheets: ReadonlyMap<string, readonly Column[]>;
-  /** Those whose days stand in keys, each with what else is known of them. */
+  /** Columns whose days stand in keys, each with what else is known of them. */
   readonly #daysInKeys: [Column, use: number][] = [];
   #seeksKeys = false;
-  /** Those of whole ranges, which thousands of formulas may read. */
+  /** Thousands of formulas may read the same range, so its source is kept. */
   readonly #ranges = new Map<string, Source>();
   readonly #knownUses = new WeakMap<Source, Set<number>>();
 

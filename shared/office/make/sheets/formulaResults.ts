@@ -67,7 +67,7 @@ export function workOutFormulas(
 /** Dates are counted in days; this range begins with the year 2000 and ends with 2099. */
 const isLikelyDate = (number: number) => number >= 36_526 && number < 73_051;
 
-/** Less than an hour, as a runner's 5:30 for a kilometre, where seconds count. */
+/** Seconds count in less than an hour, such as a runner's 5:30 for a kilometre. */
 const hasOddSeconds = (days = 0) => days < 1 / 24 && Math.round(days * 86_400) % 60 > 0;
 
 /** `h:mm` as `[h]:mm`, which goes on counting past a day; the time of a clock stays one. */

@@ -3,7 +3,7 @@ const LONGEST_FORMULA = 8_192;
 
 const namesIn = (list: string): ReadonlySet<string> => new Set(list.trim().split(/\s+/));
 
-/** Those that came after 2007: in a file they carry a prefix, and without it their cell shows #NAME?. */
+/** In a file, functions that came after 2007 carry a prefix; without it their cell shows #NAME?. */
 const laterFunctions = namesIn(`
   ACOT ACOTH AGGREGATE ARABIC ARRAYTOTEXT BASE BETA.DIST BETA.INV BINOM.DIST BINOM.DIST.RANGE
   BINOM.INV BITAND BITLSHIFT BITOR BITRSHIFT BITXOR CEILING.MATH CEILING.PRECISE CHISQ.DIST

@@ -6,7 +6,7 @@ import { isUnknown, type Value } from '../../formulas/formulaValues.ts';
 
 const ownLook = (cell: Cell | undefined) => (cell && 'format' in cell ? cell.format : undefined);
 
-/** As in `C2*D2`; told from the text, since there may be many. */
+/** `C2*D2` is told from its text, since there may be many such formulas. */
 const IS_WORKED_OUT = /^[^('"]+[-+*/&<>=]/;
 
 /** The number formats in which the results of formulas look as their sources do. */
@@ -19,7 +19,7 @@ export function findLooks(
   const known = new Map<Cell, string | undefined>();
   const valueOf = (cell: Cell) => (cell.kind === 'formula' ? results.get(cell) : cell.value);
 
-  /** By what its cells hold: "13%" and "¥1,200.00" may stand in the same one. */
+  /** A column has several looks where "13%" and "¥1,200.00" stand in it. */
   const ofColumn = (sheet: string, column: number) => {
     const place = `${column} ${sheet}`;
     let looks = ofColumns.get(place);

@@ -26,7 +26,7 @@ const types = {
   date: Number,
   moment: Number,
   time: Number,
-  // The library wants one wherever there is a format.
+  // The library wants a type wherever there is a format.
   empty: Number,
 } as const;
 
@@ -75,7 +75,7 @@ function isFigure(cell: Cell, column: SheetColumn, results: Results): boolean {
 }
 
 const isEmpty = ({ kind }: Cell) => kind === 'empty';
-/** Unlike a prompt, as in "Bill to:". */
+/** "Bill to:" is a prompt, not a heading. */
 const isHeading = ({ kind, value }: Cell) => kind === 'text' && !/[:：]\s*$/.test(value);
 /** Other rows are a list without headings. */
 const endsLetterhead = ([first]: readonly Cell[]) => /^$|[:：]/.test(String(first!.value ?? ''));

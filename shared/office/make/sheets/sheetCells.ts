@@ -9,7 +9,7 @@ export type CellValue = string | number | boolean | null;
 
 export interface SheetColumn {
   readonly header: string;
-  /** In characters. */
+  /** Counted in characters. */
   readonly width?: number | undefined;
   /** A number format, such as `0.0%`. */
   readonly format?: string | undefined;

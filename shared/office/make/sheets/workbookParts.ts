@@ -7,7 +7,7 @@ export interface SheetFacts {
   readonly name: string;
   readonly headingRow: number;
   readonly isWide: boolean;
-  /** Of formulas, by the reference of their cell. */
+  /** The results of formulas, by the reference of their cell. */
   readonly results: ReadonlyMap<string, NonNullable<Value>>;
 }
 

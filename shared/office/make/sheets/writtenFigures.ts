@@ -5,7 +5,7 @@ type Cells = readonly (CellValue | undefined)[];
 
 export const CLOCK_TIME = /^(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 export const ANY_TIME = /^\d{1,4}:[0-5]\d(?::[0-5]\d)?(?:\.\d+)?$/;
-/** That of a day; a runner's "58:12" is none. */
+/** A runner's "58:12" is no time of a day. */
 const SHORT_TIME = /^(?:[01]?\d|2[0-3]):[0-5]\d(?::[0-5]\d)?$/;
 /**
  * As runners and swimmers write them beside "58:12" and "58.85"; "8:55:12" rather is the time at

@@ -1,7 +1,7 @@
 /** The number formats in which amounts, dates and times look as they were written. */
 import { inPlainWidth } from '../../plainWidth.ts';
 
-/** None for a plain "12". */
+/** A plain "12" has no look of its own. */
 export function lookOfAmount(text: string): string | undefined {
   const [, currency = '', digits = '', decimals = '', percent = ''] =
     /([¥￥$€£]?)-?([\d,]+)(?:\.(\d+))?(%?)\)?$/.exec(inPlainWidth(text).trim()) ?? [];

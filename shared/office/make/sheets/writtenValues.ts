@@ -13,14 +13,14 @@ export interface ColumnReading {
   readonly format: string;
   /** What the format shows, as `typedMarks` tells it. */
   readonly shown: string;
-  /** As `numberTyped` and `dateTyped` take them. */
+  /** `numberTyped` and `dateTyped` take the marks like this. */
   readonly marks: string;
   readonly takesAmounts: boolean;
   /** Whether "8" stays a text here, as it does among hours such as "7:30". */
   readonly keepsNumbers: boolean;
   /** Whether "09:00" stays a text here. */
   readonly keepsTimes: boolean;
-  /** Whether "2026-12-01" does. */
+  /** Whether "2026-12-01" stays a text here. */
   readonly keepsDates: boolean;
 }
 
@@ -29,7 +29,7 @@ const ISO_DATE = /^\d{4}-\d\d-\d\d(?:[T ]\d\d:\d\d(?::\d\d)?)?$/;
 const LONG_NUMBER = /^-?\d{12,}$|^\+\d{8,}$/;
 const CURRENCY = /[¥￥$€£]/;
 const NO_AMOUNT = /^\d+:\d\d/;
-/** In each part of a format, such as `[Color10]` in `[Color10]#,##0`. */
+/** Each part of a format may begin with such signs, as `[Color10]#,##0` does. */
 const BEFORE_DIGITS = /(?<=^|;)(?:"[^"]*"|\[[^\]]*]|\\.|[^;"\\[#0])*(?=[#0])/g;
 /** "58:12" and "58.85", where minutes come first. */
 const MINUTES = /^(\d+:\d\d)$|^(\d+\.\d+)$/;
@@ -102,7 +102,7 @@ export function findAmount(text: string, column: ColumnReading): Cell | undefine
   return { kind: 'number', value: Number(number), ...(look && { format: look }) };
 }
 
-/** In the format of its column where that shows all that counts, else as it was written. */
+/** A date has the format of its column where that shows all that counts, else its own. */
 export function findDate(text: string, column: ColumnReading): Cell | undefined {
   const { format, shown, marks } = column;
   const hasDay = /[-/年]/.test(text);

@@ -6,24 +6,24 @@ import { type Box, BULLET_INDENT_POINTS, LINE_SPACING, type TextBox } from './sl
 export const POINTS_PER_INCH = 72;
 const LINE_EM = 1.25;
 const TABLE_SIZES = [18, 16, 14, 13, 12, 11, 10, 9];
-/** Below this only a table with many columns gets. */
+/** Only a table with many columns gets smaller than this. */
 const SMALL_TABLE_SIZE = 12;
 /** A table that needs several slides anyway is not made smaller than this for it. */
 const LONG_TABLE_SIZE = 14;
 /** So many points or rows can be added to what has been spread over its slide. */
 const SPARE_ITEMS = 2;
-/** By how much the rows of a short table get taller. */
+/** The rows of a short table get taller by this factor at most. */
 const MOST_STRETCH = 1.4;
 export const CELL_PADDING_EM = { x: 0.6, y: 0.35 };
 
 export interface Bullet {
   readonly text: string;
   readonly isInner: boolean;
-  /** Where the points are counted. */
+  /** Only points that are counted have a number. */
   readonly number?: number;
 }
 
-/** Between two points, in em: a few of them spread over the slide. */
+/** The gaps between points, in em. With the widest, a few of them spread over the slide. */
 const GAPS = [2, 1.5, 1.1];
 const LEAST_GAP = 0.7;
 
@@ -37,7 +37,7 @@ export const bulletLook = ({ isInner }: Bullet, size: number, gap = LEAST_GAP) =
 
 const withSpare = (height: number, count: number) => (height * (count + SPARE_ITEMS)) / count;
 
-/** In points. Some of the width is left over, since punctuation may not begin a line. */
+/** Some of the width is left over, since punctuation may not begin a line. */
 function textHeight(text: string, size: number, widthPoints: number): number {
   return countLines(withoutMarks(text), Math.max(1, widthPoints / size - 0.3)) * size * LINE_EM;
 }

@@ -58,7 +58,7 @@ function addContent(add: AddSlide, content: SlideContent, pictures: Pictures): v
   }
 }
 
-/** With the number of its slides, which is larger than that of the content where some ran over. */
+/** There are more slides than in the content where some ran over. */
 export async function makePresentation(content: PresentationContent, pictures: Pictures) {
   const presentation = new PptxGenJS();
   Object.assign(presentation, {

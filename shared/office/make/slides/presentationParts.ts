@@ -31,7 +31,7 @@ function reviseShapes(xml: string): string {
     .replaceAll('<a:tblPr/>', '<a:tblPr firstRow="1"/>');
 }
 
-/** So that a slide which the user adds has its text where the others have theirs. */
+/** A slide that the user adds is to have its text where the others have theirs. */
 function reviseLayout(xml: string): string {
   const anchor = xml.includes('name="节标题"') ? 'ctr' : 'b';
   const insets = 'lIns="0" tIns="0" rIns="0" bIns="0"';

@@ -15,7 +15,7 @@ const MOST_LABELS = 16;
 const CHART_POINTS = 13;
 /** How much of its box a chart leaves for the bars, beside its axes and its legend. */
 const PLOT_SHARE = 0.85;
-/** As many bars wide is the gap between two groups. */
+/** The gap between two groups is this many bars wide. */
 const BAR_GAP = 0.7;
 const SLICE_COLOURS = [...colours.accents, ...colours.lightAccents];
 
@@ -72,13 +72,13 @@ function checkChart({ type, categories, series }: ChartContent): void {
   }
 }
 
-/** Of a number as it is written; 1e-7 has seven. */
+/** A number that is written as 1e-7 has seven decimals. */
 function countDecimals(value: number): number {
   const [digits, exponent = 0] = String(value).split('e');
   return Math.max(0, (digits!.split('.')[1]?.length ?? 0) - Number(exponent));
 }
 
-/** As many as the values have, three at most unless the smallest of them is smaller still. */
+/** Values show all their decimals, but three at most unless the smallest needs more. */
 function shownDecimals(values: readonly number[]): number {
   const sizes = values.filter((value) => value !== 0).map(Math.abs);
   const enough = Math.max(3, 2 - Math.floor(Math.log10(Math.min(1, ...sizes))));

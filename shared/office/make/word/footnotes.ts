@@ -18,10 +18,10 @@ export interface Note {
 export type Notes = ReadonlyMap<string, Note>;
 
 const MARK = /^\[\^([^[\]\s]+)\](?!\()/;
-/** Its further lines stand further in. */
+/** The further lines of a note stand further in. */
 const NOTE = /^ {0,3}\[\^([^\]\s]+)\][:：][ \t]*([^\n]*(?:(?:\n {2,}|\n+(?: {4}|\t))[^\n]+)*)\n*/;
 
-/** Nothing is left below it. */
+/** A heading over the notes goes, since nothing is left below it. */
 const THEIR_HEADING =
   /^[#*\s]*(?:注释?|脚注|尾注|(?:foot|end)?notes|fu(?:ß|ss)noten|anmerkungen)[:：*\s]*$/i;
 

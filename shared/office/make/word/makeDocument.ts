@@ -47,7 +47,7 @@ interface Place extends Room {
 }
 
 const BULLETS = 'bullets';
-/** It moves to the next page as a whole. */
+/** Code of so many lines moves to the next page as a whole. */
 const SHORT_CODE_LINES = 20;
 
 const indentOf = ({ depth }: Place) => Math.min(depth, DEEPEST_LIST + 1) * LIST_INDENT;
@@ -63,7 +63,7 @@ function paragraph(place: Place, options: IParagraphOptions): Paragraph {
   });
 }
 
-/** Of the paragraph's own size; the second length is for programs that know no characters. */
+/** The second length is for programs that cannot measure in characters. */
 const TWO_CHARACTERS = { firstLineChars: 200, firstLine: LIST_INDENT };
 
 /** A picture that stands alone is centred unless told otherwise, with its description below it. */
@@ -203,7 +203,7 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
   // Numbers begin on the second page: a single one needs none.
   const sections = splitByPages(tokens).map(({ orientation, tokens }, index) => ({
     properties: { page: { size: { ...PAGE, orientation }, margin }, titlePage: index === 0 },
-    // The other sections take that of the first.
+    // The other sections take the footer of the first.
     ...(index === 0 && { footers: { default: footer } }),
     children: blocks(tokens, {
       pictures,

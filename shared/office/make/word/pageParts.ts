@@ -4,7 +4,7 @@ import { needsLandscape } from './wordTable.ts';
 
 type Orientation = keyof typeof TEXT_WIDTH;
 
-/** Between a wide table and the next heading; a longer text returns to upright pages. */
+/** A longer text between a wide table and the next heading returns to upright pages. */
 const LONGEST_NOTE = 300;
 
 /** How many of the tokens from `start` on are a note to what stands before them. */
@@ -32,7 +32,7 @@ function findOrientations(tokens: readonly WordToken[]): Orientation[] {
 export function splitByPages(tokens: readonly WordToken[]) {
   const orientations = findOrientations(tokens);
   const parts: { orientation: Orientation; tokens: WordToken[] }[] = [];
-  // At an end of a part, or before another one, it would leave a page empty.
+  // At an end of a part, or before another one, a page break would leave a page empty.
   let pageBreak: WordToken | undefined;
   for (const [index, token] of tokens.entries()) {
     if (token.type === 'pageBreak') {

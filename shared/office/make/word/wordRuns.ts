@@ -28,7 +28,7 @@ export interface Room {
   readonly pictures: Pictures;
   readonly width: number;
   readonly notes: Notes;
-  /** Those that the text has named so far. */
+  /** The footnotes that the text has named so far. */
   readonly footnotes: Paragraph[];
 }
 
@@ -36,7 +36,7 @@ export interface Room {
 function noteRun({ name, raw }: NoteMark, room: Room, look: IRunOptions): ParagraphChild[] {
   const note = room.notes.get(name);
   if (!note) return textRuns(raw, look);
-  // Notes have none of their own.
+  // Notes have no notes of their own.
   const text = wordRuns(note.tokens, { ...room, notes: new Map() });
   const children = [new TextRun(' '), ...text];
   const number = room.footnotes.push(new Paragraph({ style: 'FootnoteText', children }));
@@ -46,7 +46,7 @@ function noteRun({ name, raw }: NoteMark, room: Room, look: IRunOptions): Paragr
 function pictureRun({ href, text }: Tokens.Image, room: Room): ImageRun {
   const picture = pictureAt(room.pictures, href);
   const widest = Math.min(picture.width, room.width / TWIPS_PER_PIXEL);
-  // That of a telephone's screen is taller than any photo.
+  // A picture of a telephone's screen is taller than any photo.
   const isPhoto = picture.format === 'jpeg' && picture.height < 2 * picture.width;
   return new ImageRun({
     type: picture.format === 'png' ? 'png' : 'jpg',

@@ -5,13 +5,13 @@ import { plainText } from './markdownTokens.ts';
 import { type Room, wordRuns } from './wordRuns.ts';
 import { TABLE_POINTS, TEXT_WIDTH, thinLine, tinted } from './wordStyles.ts';
 
-/** In points. A table with many columns gets smaller before its words and figures break. */
+/** A table with many columns gets smaller, in points, before its words and figures break. */
 const USUAL_SIZES = [TABLE_POINTS, 9, 8];
 const SIZES = [...USUAL_SIZES, 7];
-/** Of rows that are written in by hand. */
+/** Rows that are filled in by hand are higher. */
 const ROOM_TO_WRITE = { value: 520, rule: 'atLeast' } as const;
 const IS_OPEN = /(?:^|[:：])\s*$/;
-/** Such a column is often left empty for good. */
+/** A column for remarks is often left empty for good. */
 const REMARKS = /备注|说明|notes?$|remarks?|comments?|bemerkung|anmerkung/i;
 const MOST_COLUMNS = 20;
 const SIDES = ['top', 'bottom', 'left', 'right', 'insideHorizontal', 'insideVertical'];
