@@ -1,5 +1,5 @@
 import { openEditablePackage } from '../../../../shared/office/edit/editablePackage.ts';
-import type { Replacement } from '../../../../shared/office/edit/lines/replaceLines.ts';
+import type { Replacement } from '../../../../shared/office/edit/lines/lineEditor.ts';
 import { replaceTexts } from '../../../../shared/office/edit/lines/replaceText.ts';
 import { writable } from './writable.ts';
 

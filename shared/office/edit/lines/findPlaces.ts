@@ -121,7 +121,7 @@ function findOrigins(old: readonly string[], wanted: readonly string[]): number[
 }
 
 /** The new lines with the signs, indents and tabs that are shown where the old ones were typed. */
-function spellLike(
+function withShownMarks(
   shown: readonly Piece[],
   before: readonly string[],
   after: readonly string[],
@@ -205,7 +205,7 @@ export function findPlaces(
     const old = withRest(typed, typed, beside);
     const head = pieces.slice(0, start).filter(({ index }) => index === first);
     const tail = pieces.slice(start + typed.length).filter(({ index }) => index === last);
-    const all = spellLike(shown, old, withRest(after.split('\n'), typed, beside));
+    const all = withShownMarks(shown, old, withRest(after.split('\n'), typed, beside));
     const wanted = after ? all : all.filter(Boolean);
     const textOf = ({ text }: Piece) => text;
     places.push({

@@ -1,7 +1,7 @@
 /**
  * Replaces texts in a Word file or a presentation, as an agent reads them there:
  * 1. A piece of a line changes where it stands, unless it goes or becomes a heading or a row.
- * 2. For all else, `replaceLines.ts` looks for the lines that are meant (`findPlaces.ts`).
+ * 2. For all else, `lineEditor.ts` looks for the lines that are meant (`findPlaces.ts`).
  * 3. `changeLines.ts` has the new lines read (`typedLines.ts`) and paired with the old ones
  *    (`pairLines.ts`). Then each is rewritten (`paragraphText.ts`), added (`newLine.ts`,
  *    `tableRows.ts`) or taken away (`removeParagraph.ts`).
@@ -9,7 +9,7 @@
 import type { OfficePackage } from '../../officePackage.ts';
 import { copySlide, describeLeftovers } from '../slideCopy.ts';
 import { readForm, withLineEnds } from './lineForm.ts';
-import { LineEditor, type Replacement } from './replaceLines.ts';
+import { LineEditor, type Replacement } from './lineEditor.ts';
 
 /** A text goes, or becomes a heading or a row. A dash or a number can be typed into any text. */
 function becomesOther(before: string, after: string): boolean {

@@ -97,7 +97,10 @@ function isBullet(
 }
 
 /** Whether the document will show this number here, where it counts such lines by itself. */
-function isTurn(form: LineForm, { forms, beside, old, lines, part, isMoved }: Typed): boolean {
+function isShownNumber(
+  form: LineForm,
+  { forms, beside, old, lines, part, isMoved }: Typed,
+): boolean {
   const isAlike = (one: LineForm) => one.heading === form.heading && wayOf(one) === wayOf(form);
   const counted = lines.filter((line) => line.counted && isAlike(line.form));
   if (counted.length === 0 && !(part.isSlide && wayOf(form) === '0.')) return !part.isSlide;
@@ -137,7 +140,7 @@ function readLine(line: string, round: Typed): LineForm {
   const form = readForm(line, undefined, round.isHeading);
   const numbered = withKnownNumber(form, round);
   if (!numbered.label) return form;
-  if (numbered.kind === BULLET ? isBullet(numbered, round) : isTurn(numbered, round))
+  if (numbered.kind === BULLET ? isBullet(numbered, round) : isShownNumber(numbered, round))
     return numbered;
   return { ...form, label: '', kind: '', text: form.label + form.text };
 }

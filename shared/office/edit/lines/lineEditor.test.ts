@@ -5,7 +5,7 @@ import { partText, wordFile } from '../../../../tests/officeFiles.ts';
 import { makePresentation } from '../../make/slides/makePresentation.ts';
 import { makeDocument } from '../../make/word/makeDocument.ts';
 import { openEditablePackage } from '../editablePackage.ts';
-import { LineEditor } from './replaceLines.ts';
+import { LineEditor } from './lineEditor.ts';
 import { replaceTexts } from './replaceText.ts';
 
 const BODY = 'word/document.xml';
