@@ -30,10 +30,9 @@ function isBoldWithoutBlanks(text: string, before: string, after: string): boole
 const beginsEntry = ({ state }: Lexer) => !state.top && !state.lastToken;
 
 /** "20. März" may be a date, so it stays. Who writes "1." each time has the entries counted. */
-export function numbersOf({ items, ordered, start }: Tokens.List): number[] {
+export function numbersOf({ items, ordered }: Tokens.List): number[] {
   const typed = ordered ? items.map(({ raw }) => Number.parseInt(raw, 10)) : [];
-  const isCounted = typed.every((number) => number === start);
-  return isCounted ? typed.map((number, at) => number + at) : typed;
+  return typed.every((number) => number === 1) ? typed.map((_, at) => at + 1) : typed;
 }
 
 export function createMarked(): Marked {

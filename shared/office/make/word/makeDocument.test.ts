@@ -33,8 +33,9 @@ test('lists are real, and each numbered one counts for itself', async () => {
 
 test.each([
   ['9. Januar\n20. März\n21. März\n1. Mai', ['9.', '20.', '21.', '1.']],
+  ['15. Mai\n15. Juni', ['15.', '15.']],
   ['1. a\n1. b\n1. c', ['1.', '2.', '3.']],
-])('%j keeps its numbers, unless they are all the same', async (markdown, numbers) => {
+])('%j keeps its numbers, unless each is the first one', async (markdown, numbers) => {
   const lines = await officeLines(await makeDocument(markdown, new Map()), 'docx');
   expect(lines.map((line) => line.split(' ')[0])).toEqual(numbers);
 });
