@@ -627,6 +627,17 @@ test.each([
   ]);
 });
 
+test('an item that is rewritten with its new number does not get it twice', async () => {
+  const body = ['Ziele', 'Dauer'].map((text) => paragraph(run(text), NUMBERED)).join('');
+  const file = await openEditablePackage(await wordFile(body, numbering('§ %1')));
+  await replaceTexts(file, 'docx', [
+    { before: '§ 1 Ziele', after: '§ 1 Name\n§ 2 Ziele' },
+    { before: '§ 2 Dauer', after: '§ 3 Laufzeit' },
+  ]);
+  const changed = await file.zip.generateAsync({ type: 'uint8array' });
+  expect(await officeLines(changed, 'docx')).toEqual(['§ 1 Name', '§ 2 Ziele', '§ 3 Laufzeit']);
+});
+
 test('a sentence about an item is none', async () => {
   const file = await wordFile(paragraph(run('Ziele'), NUMBERED), numbering('§ %1'));
   const changed = await replace(file, 'docx', '§ 1 Ziele', '§ 1 Ziele\n§ 2 gilt nicht.');

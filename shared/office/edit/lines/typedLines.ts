@@ -107,9 +107,14 @@ function isShownNumber(
   const rewritten = counted.filter((line) => old.includes(line)).map((line) => line.form);
   // Only its number is new, as where others come or go, or only its text.
   if (rewritten.some(({ text, label }) => text === form.text || label === form.label)) return true;
-  // "Article 2 applies" is a sentence.
-  if (/[\p{L}\p{N}]\s*$/u.test(form.label) && /^\p{Ll}/u.test(form.text)) return false;
-  if (isMoved || (rewritten.length > 0 && wayOf(form) !== '0.')) return true;
+  // "Article 2 applies" is a sentence, unless items begin like this here.
+  const isLower = ({ text }: LineForm) => /^\p{Ll}/u.test(text);
+  const mayBeSentence = /\S\s+\S*[\p{L}\p{N}]\s*$/u.test(form.label) && isLower(form);
+  if (mayBeSentence && !counted.some((line) => isLower(line.form))) return false;
+  // "1.2" may have become "1.3" by now, but not "2.4".
+  const startOf = ({ label }: LineForm) => label.replace(/[\p{L}\p{N}]+[^\p{L}\p{N}]*$/u, '');
+  const hasMoved = rewritten.some((one) => startOf(one) === startOf(form));
+  if (isMoved || (hasMoved && wayOf(form) !== '0.')) return true;
   // A list ends with its section.
   const last = forms.findLast(
     (one) => isAlike(one) || (one.heading > 0 && (!form.heading || one.heading < form.heading)),
