@@ -6,7 +6,7 @@ import { acpChatController } from '../agent/conversation/chatController.ts';
 import { acpChatSessionStore } from '../agent/conversation/chatSessionStore.ts';
 import { getTextAndImages, getToolConfirmation, startsTurn } from '../agent/message.ts';
 import { answerPermissionRequest } from '../agent/decisions/permissions.ts';
-import { requestModelSwitch } from '../agent/conversation/promptAttempts.ts';
+import { requestModelSwitch } from '../agent/conversation/modelSwitches.ts';
 import { keptQueue } from '../composer/sending/sendQueue.ts';
 import { steerSession, submitToSession, updateSentMessage } from './chatActions.ts';
 

@@ -5,7 +5,7 @@ import {
   acpChatSessionActions,
   acpChatSessionStore,
 } from '../agent/conversation/chatSessionStore.ts';
-import { requestModelSwitch } from '../agent/conversation/promptAttempts.ts';
+import { requestModelSwitch } from '../agent/conversation/modelSwitches.ts';
 import {
   acpGetProviderDetails,
   acpListProviderModels,

@@ -25,7 +25,8 @@ import {
 } from '../message.ts';
 import { submitElicitation } from '../decisions/elicitations.ts';
 import { answerPermissionRequest } from '../decisions/permissions.ts';
-import { getModelSwitchState, isBusy, requestModelSwitch } from './promptAttempts.ts';
+import { getModelSwitchState, requestModelSwitch } from './modelSwitches.ts';
+import { isBusy } from './promptAttempts.ts';
 import { acpSetSessionProviderModel } from '../providers/providers.ts';
 import { callTool, longPageCalls } from '../extensions/tools.ts';
 

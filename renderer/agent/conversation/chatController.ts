@@ -23,7 +23,8 @@ import {
   type MessageImage,
 } from '../message.ts';
 import { cancelAppPermissions, cancelSessionPermissions } from '../decisions/permissions.ts';
-import { getPendingModelSwitch, isBusy } from './promptAttempts.ts';
+import { getPendingModelSwitch } from './modelSwitches.ts';
+import { isBusy } from './promptAttempts.ts';
 import type { NimbrelExtension } from '../records/extensions.ts';
 import {
   acpForkSession,

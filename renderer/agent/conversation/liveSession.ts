@@ -4,7 +4,6 @@ import type { AcpChatSessionSnapshot } from './snapshot.ts';
 import type { Message, MessageContent } from '../message.ts';
 import { createScreenFeeds, pausing } from './screenFeed.ts';
 
-/** At most one new snapshot a frame while an answer streams. */
 const feeds = createScreenFeeds(acpChatSessionStore);
 
 const ACTIVITY_STEP_MS = 1_000;
@@ -60,6 +59,12 @@ function isSettled(before: AcpChatSessionSnapshot, after: AcpChatSessionSnapshot
       return message === newer || (index === last && !!newer && hasOnlyGrown(message, newer));
     })
   );
+}
+
+/** The session as it is now; while an answer streams, at most one new snapshot a frame. */
+export function useAcpChatSessionSnapshot(sessionId: string): AcpChatSessionSnapshot | undefined {
+  const feed = useMemo(() => feeds.open(sessionId), [sessionId]);
+  return useSyncExternalStore(feed.subscribe, feed.getSnapshot);
 }
 
 /** Follows a value worked out of the session; `select` gets the value given before. */

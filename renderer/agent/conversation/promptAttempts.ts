@@ -1,9 +1,9 @@
-import { useSyncExternalStore } from 'react';
+import type { Message } from '../message.ts';
+import type { ChatSessions } from './chatSessions.ts';
 import type { ChatSessionState } from './sessionState.ts';
-import type { AcpChatSessionSnapshot } from './snapshot.ts';
-import { messageKey, type Message } from '../message.ts';
 import { createMessageAdapter } from './sessionUpdates.ts';
 import { SharedList } from './sharedList.ts';
+import type { AcpChatSessionSnapshot } from './snapshot.ts';
 
 /** Marks an attempt that no request of this window waits for: its turn ends when the agent says so. */
 const RESTORED_PREFIX = 'restored:';
@@ -19,7 +19,7 @@ export function isAgentRun(attemptId: string | null): boolean {
   return attemptId?.startsWith(AGENT_RUN_PREFIX) ?? false;
 }
 
-export function startAttempt(state: ChatSessionState, attemptId: string): void {
+function startAttempt(state: ChatSessionState, attemptId: string): void {
   dropUnconfirmedSteers(state);
   endAttempt(state);
   state.activePromptAttemptId = attemptId;
@@ -30,7 +30,7 @@ export function startAttempt(state: ChatSessionState, attemptId: string): void {
 }
 
 /** The attempt counts as over at once; what it was is kept in case the agent cannot be told. */
-export function startCancellation(state: ChatSessionState, attemptId: string): void {
+function startCancellation(state: ChatSessionState, attemptId: string): void {
   const { activeRunId, chatState, pendingUserInputRequestIds } = state;
   endAttempt(state);
   state.pendingCancelPromptAttemptId = attemptId;
@@ -39,24 +39,12 @@ export function startCancellation(state: ChatSessionState, attemptId: string): v
   becomeIdle(state);
 }
 
-export function clearCancellation(state: ChatSessionState): void {
+function clearCancellation(state: ChatSessionState): void {
   state.pendingCancelPromptAttemptId = null;
   state.promptCancellationRestoreState = null;
 }
 
-/** Tells whether there was anything to restore. */
-export function restoreCancelled(state: ChatSessionState, attemptId: string): boolean {
-  const saved = state.promptCancellationRestoreState;
-  if (state.pendingCancelPromptAttemptId !== attemptId || !saved) return false;
-  clearCancellation(state);
-  state.activePromptAttemptId = attemptId;
-  state.activeRunId = saved.activeRunId;
-  state.pendingUserInputRequestIds = saved.pendingUserInputRequestIds;
-  state.chatState = saved.chatState;
-  return true;
-}
-
-export function finishAttempt(state: ChatSessionState): void {
+function finishAttempt(state: ChatSessionState): void {
   endAttempt(state);
   dropUnconfirmedSteers(state);
   becomeIdle(state);
@@ -98,8 +86,8 @@ export function applyActiveRun(state: ChatSessionState, runId: string | null): v
 }
 
 /** The request that waited for the turn has lost its connection; the turn may go on. */
-export function leaveAttemptToAgent(state: ChatSessionState): void {
-  state.activePromptAttemptId = RESTORED_PREFIX + state.activePromptAttemptId;
+function leaveToAgent(state: ChatSessionState, attemptId: string): void {
+  state.activePromptAttemptId = RESTORED_PREFIX + attemptId;
 }
 
 /** A load brings resumed turns again; an attempt of this window lives on. */
@@ -108,7 +96,7 @@ export function forgetRestoredAttempt(state: ChatSessionState): void {
 }
 
 /** Shows a message sent into the running turn before the agent has taken it. */
-export function addLocalSteer(state: ChatSessionState, message: Message): void {
+function addLocalSteer(state: ChatSessionState, message: Message): void {
   const { id } = message;
   if (!id || state.adapter.hasMessage(id)) return;
   // The agent may have confirmed it before it was shown.
@@ -152,154 +140,99 @@ export function replaceMessages(state: ChatSessionState, messages: SharedList<Me
   pruneSteers(state);
 }
 
-const MODEL_CHANGE_LIMIT = 200;
-
-export interface ModelSwitchRequest {
-  readonly target: { readonly name: string; readonly provider: string };
-  /** Brings a thinking effort, which may be new also for the model in use. */
-  readonly changesEffort?: boolean;
-  /** Switches the session's model; false when that failed. */
-  readonly apply: () => Promise<boolean>;
-}
-
-export interface ModelChange {
-  /** The `messageKey` of the last visible message before the change. */
-  readonly after: string;
-  readonly from: string;
-  readonly to: string;
-  /** The change waited for a turn to end, so the conversation marks its place. */
-  readonly show: boolean;
-}
-
-export interface ModelSwitchState {
-  /** Resolves to whether the switch succeeded. */
-  readonly applying?: Promise<boolean> | undefined;
-  /** Oldest first. */
-  readonly changes: readonly ModelChange[];
-  /** Waiting for the session to become idle, or being applied. */
-  readonly pending?: ModelSwitchRequest | undefined;
-}
-
-const modelSwitches = new Map<string, ModelSwitchState>();
-const switchListeners = new Set<() => void>();
-
-function setModelSwitch(sessionId: string, state: ModelSwitchState | undefined): void {
-  if (state) modelSwitches.set(sessionId, state);
-  else if (!modelSwitches.delete(sessionId)) return;
-  for (const listener of switchListeners) listener();
-}
-
-export function forgetModelSwitch(sessionId: string): void {
-  setModelSwitch(sessionId, undefined);
-}
-
-export function getModelSwitchState(sessionId: string): ModelSwitchState | undefined {
-  return modelSwitches.get(sessionId);
-}
-
-/** A message must wait for it, or it would go to the old model. */
-export function getPendingModelSwitch(sessionId: string): Promise<boolean> | undefined {
-  return modelSwitches.get(sessionId)?.applying;
-}
-
-function subscribeModelSwitches(listener: () => void): () => void {
-  switchListeners.add(listener);
-  return () => switchListeners.delete(listener);
-}
-
-export function useModelSwitchState(sessionId: string | undefined): ModelSwitchState | undefined {
-  return useSyncExternalStore(subscribeModelSwitches, () =>
-    sessionId === undefined ? undefined : modelSwitches.get(sessionId),
-  );
-}
-
-export function isBusy(snapshot: AcpChatSessionSnapshot): boolean {
+export function isBusy(
+  session: Pick<
+    AcpChatSessionSnapshot,
+    'activePromptAttemptId' | 'activeRunId' | 'pendingCancelPromptAttemptId' | 'chatState'
+  >,
+): boolean {
   return (
-    snapshot.activePromptAttemptId !== null ||
-    snapshot.activeRunId !== null ||
-    snapshot.pendingCancelPromptAttemptId !== null ||
-    snapshot.chatState !== 'idle'
+    session.activePromptAttemptId !== null ||
+    session.activeRunId !== null ||
+    session.pendingCancelPromptAttemptId !== null ||
+    session.chatState !== 'idle'
   );
 }
 
-/**
- * Switches at once when the session is idle, else when its turn has ended. Only a switch that was
- * applied at once and succeeded answers true.
- */
-export async function requestModelSwitch(
-  sessionId: string,
-  snapshot: AcpChatSessionSnapshot,
-  request: ModelSwitchRequest,
-): Promise<boolean> {
-  const current = modelSwitches.get(sessionId);
-  if (current?.applying) return false;
-  if (!isBusy(snapshot)) return applyModelSwitch(sessionId, snapshot, request, false);
-  const { session } = snapshot;
-  const isInUse =
-    !request.changesEffort &&
-    session?.model_config?.model_name === request.target.name &&
-    session.provider_name === request.target.provider;
-  const changes = current?.changes ?? [];
-  setModelSwitch(sessionId, isInUse ? { changes } : { changes, pending: request });
-  return false;
-}
+/** Attempts to have a message answered, and messages that are sent into a running turn. */
+export function attemptActions(sessions: ChatSessions) {
+  const isCurrentPromptAttempt = (sessionId: string, attemptId: string): boolean =>
+    sessions.find(sessionId)?.activePromptAttemptId === attemptId;
+  const isBeingCancelled = (sessionId: string, attemptId: string): boolean =>
+    sessions.find(sessionId)?.pendingCancelPromptAttemptId === attemptId;
 
-/** Called with every new snapshot of a session. */
-export function applyDeferredModelSwitch(
-  sessionId: string,
-  snapshot: AcpChatSessionSnapshot,
-): void {
-  const state = modelSwitches.get(sessionId);
-  if (!state?.pending || state.applying || isBusy(snapshot)) return;
-  void applyModelSwitch(sessionId, snapshot, state.pending, true);
-}
-
-function applyModelSwitch(
-  sessionId: string,
-  snapshot: AcpChatSessionSnapshot,
-  request: ModelSwitchRequest,
-  show: boolean,
-): Promise<boolean> {
-  const changes = modelSwitches.get(sessionId)?.changes ?? [];
-  const change = describeChange(snapshot, request.target.name, show);
-  const isCurrent = (): boolean => modelSwitches.get(sessionId)?.applying === applying;
-  const run = async (): Promise<boolean> => {
-    // The caller may be in the middle of telling others about the snapshot.
-    await Promise.resolve();
-    const succeeded = isCurrent() && (await succeeds(request));
-    if (!isCurrent()) return false;
-    const isRecorded = succeeded && change;
-    setModelSwitch(sessionId, { changes: isRecorded ? addChange(changes, change) : changes });
-    return succeeded;
-  };
-  const applying = run();
-  setModelSwitch(sessionId, { applying, changes, pending: request });
-  return applying;
-}
-
-async function succeeds(request: ModelSwitchRequest): Promise<boolean> {
-  try {
-    return await request.apply();
-  } catch {
-    return false;
+  function changeIfCurrent(
+    sessionId: string,
+    attemptId: string,
+    apply: (state: ChatSessionState, attemptId: string) => void,
+  ) {
+    if (!isCurrentPromptAttempt(sessionId, attemptId)) return undefined;
+    return sessions.change(sessionId, (state) => apply(state, attemptId));
   }
-}
 
-function describeChange(
-  { messages, session }: AcpChatSessionSnapshot,
-  to: string,
-  show: boolean,
-): ModelChange | undefined {
-  const index = messages.findLastIndex((message) => message.metadata.userVisible);
-  const anchor = messages[index];
-  if (!anchor) return undefined;
-  const from = session?.model_config?.model_name || anchor.metadata.inference?.requestedModel;
-  return from && from !== to ? { after: messageKey(anchor, index), from, to, show } : undefined;
-}
+  return {
+    isCurrentPromptAttempt,
 
-function addChange(changes: readonly ModelChange[], change: ModelChange): ModelChange[] {
-  const last = changes.at(-1);
-  // Trying several models between two messages leaves one entry.
-  const kept = last?.after === change.after && !last.show ? changes.slice(0, -1) : changes;
-  return [...kept, change].slice(-MODEL_CHANGE_LIMIT);
+    startPromptAttempt(sessionId: string, attemptId: string) {
+      return sessions.change(sessionId, (state) => startAttempt(state, attemptId));
+    },
+
+    /** Tells whether this was the active attempt. */
+    finishPromptAttemptIfCurrent(sessionId: string, attemptId: string): boolean {
+      return changeIfCurrent(sessionId, attemptId, finishAttempt) !== undefined;
+    },
+
+    clearActivePromptAttempt(sessionId: string) {
+      return sessions.find(sessionId) && sessions.change(sessionId, finishAttempt);
+    },
+
+    /** Tells whether this was the active attempt. */
+    leaveAttemptToAgent(sessionId: string, attemptId: string): boolean {
+      return changeIfCurrent(sessionId, attemptId, leaveToAgent) !== undefined;
+    },
+
+    /** The first of two steps: the attempt is over for the user, the agent still has to stop. */
+    startPromptCancellation(sessionId: string, attemptId: string) {
+      return changeIfCurrent(sessionId, attemptId, startCancellation);
+    },
+
+    /** The second step. A snapshot tells the attempt's owner that it was cancelled. */
+    clearPromptCancellation(sessionId: string, attemptId: string) {
+      if (!isBeingCancelled(sessionId, attemptId)) return undefined;
+      return sessions.change(sessionId, clearCancellation);
+    },
+
+    /** The agent could not be told to stop. */
+    restorePromptCancellation(sessionId: string, attemptId: string) {
+      const saved = sessions.find(sessionId)?.promptCancellationRestoreState;
+      if (!saved || !isBeingCancelled(sessionId, attemptId)) return undefined;
+      return sessions.change(sessionId, (state) => {
+        clearCancellation(state);
+        Object.assign(state, saved, { activePromptAttemptId: attemptId });
+      });
+    },
+
+    /** Resolves once no cancellation of this attempt is pending. */
+    waitForPromptCancellation(sessionId: string, attemptId: string): Promise<void> {
+      if (!isBeingCancelled(sessionId, attemptId)) return Promise.resolve();
+      return new Promise((resolve) => {
+        const unsubscribe = sessions.subscribe(sessionId, (snapshot) => {
+          if (snapshot.pendingCancelPromptAttemptId === attemptId) return;
+          unsubscribe();
+          resolve();
+        });
+      });
+    },
+
+    addPendingLocalSteerMessage(sessionId: string, message: Message) {
+      return sessions.change(sessionId, (state) => addLocalSteer(state, message));
+    },
+
+    /** Messages sent into the running turn that the agent has not confirmed yet. */
+    getPendingSteers(sessionId: string): Message[] {
+      const state = sessions.find(sessionId);
+      const isPending = ({ id }: Message) => id && state?.pendingLocalSteerMessageIds.has(id);
+      return state?.messages.toArray().filter(isPending) ?? [];
+    },
+  };
 }

@@ -3,10 +3,8 @@ import type {
   CreateElicitationResponse,
   ElicitationContentValue,
 } from '@agentclientprotocol/sdk';
-import {
-  acpChatSessionActions,
-  acpElicitationUserInputRequestId,
-} from '../conversation/chatSessionStore.ts';
+import { acpElicitationUserInputRequestId } from '../conversation/agentUpdates.ts';
+import { acpChatSessionActions } from '../conversation/chatSessionStore.ts';
 import { anyMap } from '../records/zod.ts';
 import { type AgentQuestion, followQuestion } from '../session/sessions.ts';
 

@@ -7,11 +7,8 @@ import { createStore } from '../../lib/store.ts';
 import { isAsk } from './askOnly.ts';
 import { isAppCall, readToolCallNames } from '../agentMeta.ts';
 import { isObject } from '../../../shared/jsonObject.ts';
-import {
-  acpChatSessionActions,
-  acpChatSessionStore,
-  acpPermissionUserInputRequestId,
-} from '../conversation/chatSessionStore.ts';
+import { acpPermissionUserInputRequestId } from '../conversation/agentUpdates.ts';
+import { acpChatSessionActions, acpChatSessionStore } from '../conversation/chatSessionStore.ts';
 import { getToolRequests } from '../message.ts';
 import type { PendingPermissionRequest } from '../conversation/sessionUpdates.ts';
 

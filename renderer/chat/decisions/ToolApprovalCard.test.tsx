@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { renderScreen } from '../../../tests/screen.tsx';
-import { useAcpChatSessionSnapshot } from '../../agent/conversation/chatSessionStore.ts';
+import { useAcpChatSessionSnapshot } from '../../agent/conversation/liveSession.ts';
 import { handlePermissionRequest } from '../../agent/decisions/permissions.ts';
 import { ToolApprovalCard } from './ToolApprovalCard.tsx';
 

@@ -18,7 +18,7 @@ import {
   getPermissionRequestsVersion,
   subscribePermissionRequests,
 } from '../../agent/decisions/permissions.ts';
-import { useModelSwitchState } from '../../agent/conversation/promptAttempts.ts';
+import { useModelSwitchState } from '../../agent/conversation/modelSwitches.ts';
 import { modelDisplayName } from '../../models/predefinedModels.ts';
 import { stillGrowing } from '../../shell/find/searchHighlighter.ts';
 import { defineMessages, useIntl } from '../../shell/i18n.ts';

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
-import { useAcpChatSessionSnapshot } from '../../agent/conversation/chatSessionStore.ts';
+import { useAcpChatSessionSnapshot } from '../../agent/conversation/liveSession.ts';
 import type { MessageImage } from '../../agent/message.ts';
 import { useIntl } from '../../shell/i18n.ts';
 import { messageEditOf, useFormEdits } from '../../shell/navigation/unsavedEdits.ts';

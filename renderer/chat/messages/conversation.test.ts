@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { assistant, call, result, step, user, withMetadata } from '../../../tests/messages.ts';
 import type { Message } from '../../agent/message.ts';
-import type { ModelChange } from '../../agent/conversation/promptAttempts.ts';
+import type { ModelChange } from '../../agent/conversation/modelSwitches.ts';
 import { classifyStall } from '../stall.ts';
 import { buildConversation } from './conversation.ts';
 import { buildMessageRowContexts } from './messageRows.ts';

@@ -1,4 +1,4 @@
-import type { ModelChange } from '../../agent/conversation/promptAttempts.ts';
+import type { ModelChange } from '../../agent/conversation/modelSwitches.ts';
 import { isFailure, type Message, messageKey } from '../../agent/message.ts';
 import type { TeamMember } from '../../team/expertTeams.ts';
 import { detectLeadExpert } from '../../team/messageSections.ts';

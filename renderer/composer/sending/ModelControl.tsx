@@ -1,5 +1,5 @@
 import { useSettledSession } from '../../agent/conversation/liveSession.ts';
-import { useModelSwitchState } from '../../agent/conversation/promptAttempts.ts';
+import { useModelSwitchState } from '../../agent/conversation/modelSwitches.ts';
 import { ModelsBottomBar } from '../../models/switching/ModelsBottomBar.tsx';
 import { useSetView } from '../../shell/navigation/useSetView.ts';
 import { useChatRun } from './useChatRun.ts';

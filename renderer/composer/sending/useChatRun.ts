@@ -4,7 +4,7 @@ import {
   subscribeAcpReconnecting,
 } from '../../agent/connection/acpConnection.ts';
 import { useSettledSession } from '../../agent/conversation/liveSession.ts';
-import { useModelSwitchState } from '../../agent/conversation/promptAttempts.ts';
+import { useModelSwitchState } from '../../agent/conversation/modelSwitches.ts';
 import type { ChatState } from '../../agent/conversation/snapshot.ts';
 import { useStore } from '../../lib/store.ts';
 import { isCreatingTask } from '../home/newTask.ts';

@@ -1,5 +1,5 @@
 import { useSettledSession } from '../../agent/conversation/liveSession.ts';
-import { useModelSwitchState } from '../../agent/conversation/promptAttempts.ts';
+import { useModelSwitchState } from '../../agent/conversation/modelSwitches.ts';
 import { useModelAndProvider } from '../../models/useModelAndProvider.ts';
 
 interface SessionModel {
