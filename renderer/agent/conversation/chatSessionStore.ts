@@ -79,7 +79,6 @@ const sessionActions = (sessions: ChatSessions) => ({
 /** What this window knows of its sessions, and every way to change that. */
 export function createChatSessionStore() {
   const sessions = new ChatSessions();
-  const store: Pick<ChatSessions, 'getSnapshot' | 'subscribe'> = sessions;
   const actions = {
     ...sessionActions(sessions),
     ...loadActions(sessions),
@@ -87,7 +86,7 @@ export function createChatSessionStore() {
     ...questionActions(sessions),
     ...attemptActions(sessions),
   };
-  return { store, actions };
+  return { store: sessions as Pick<ChatSessions, 'getSnapshot' | 'subscribe'>, actions };
 }
 
 export const { store: acpChatSessionStore, actions: acpChatSessionActions } =

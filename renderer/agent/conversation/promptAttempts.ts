@@ -140,12 +140,7 @@ export function replaceMessages(state: ChatSessionState, messages: SharedList<Me
   pruneSteers(state);
 }
 
-export function isBusy(
-  session: Pick<
-    AcpChatSessionSnapshot,
-    'activePromptAttemptId' | 'activeRunId' | 'pendingCancelPromptAttemptId' | 'chatState'
-  >,
-): boolean {
+export function isBusy(session: AcpChatSessionSnapshot | ChatSessionState): boolean {
   return (
     session.activePromptAttemptId !== null ||
     session.activeRunId !== null ||
@@ -161,11 +156,7 @@ export function attemptActions(sessions: ChatSessions) {
   const isBeingCancelled = (sessionId: string, attemptId: string): boolean =>
     sessions.find(sessionId)?.pendingCancelPromptAttemptId === attemptId;
 
-  function changeIfCurrent(
-    sessionId: string,
-    attemptId: string,
-    apply: (state: ChatSessionState, attemptId: string) => void,
-  ) {
+  function changeIfCurrent(sessionId: string, attemptId: string, apply: typeof startAttempt) {
     if (!isCurrentPromptAttempt(sessionId, attemptId)) return undefined;
     return sessions.change(sessionId, (state) => apply(state, attemptId));
   }

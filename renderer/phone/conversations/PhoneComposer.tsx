@@ -12,7 +12,8 @@ import { isEnter } from '../../shell/ui/keys.ts';
 import { Select } from '../../shell/ui/Select.tsx';
 import { Spinner } from '../../shell/ui/Spinner.tsx';
 import type { PhoneChatConfig } from './phoneChat.ts';
-import type { PhoneConversationModel, SearchMode } from './phoneConversation.ts';
+import type { PhoneConversationModel } from './phoneConversation.ts';
+import { attachToDraft, type SearchMode, sendDraft } from './phoneDraft.ts';
 import { isTextOnly, type PhoneConversation } from './phoneMessages.ts';
 
 const PICTURES = '.png,.jpg,.jpeg,.webp';
@@ -46,7 +47,7 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
   const isEmpty = !text.trim() && (textOnly || items.length === 0);
   const canSend = !isDisabled && !conversation.activeRunId && !isEmpty;
   const submit = () => {
-    if (canSend) model.send();
+    if (canSend) void sendDraft(model);
   };
   const charge = [
     `${config.billingName} · 按用量扣费`,
@@ -94,7 +95,7 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
               const files = filesFromClipboard(event.clipboardData);
               if (files.length === 0) return;
               event.preventDefault();
-              model.attach(files);
+              void attachToDraft(model, files);
             }}
           />
           <ComposerBar>
@@ -108,7 +109,7 @@ export function PhoneComposer({ model, config, conversation }: PhoneComposerProp
                   aria-label="选择附件"
                   accept={config.transientMaterial ? `${DOCUMENTS},${PICTURES}` : PICTURES}
                   onChange={({ target }) => {
-                    model.attach([...(target.files ?? [])]);
+                    void attachToDraft(model, [...(target.files ?? [])]);
                     target.value = '';
                     focusField();
                   }}

@@ -21,7 +21,9 @@ import { refreshPhoneAccess, usePhoneChatAccess } from './phoneAccess.ts';
 import type { PhoneChatAccount, PhoneChatConfig } from './phoneChat.ts';
 import { PhoneComposer } from './PhoneComposer.tsx';
 import { type PhoneConversationModel, phoneConversationOf } from './phoneConversation.ts';
+import { attachToDraft, sendDraft } from './phoneDraft.ts';
 import { phoneRunStatusText } from './phoneMessages.ts';
+import { followPhoneRun } from './phoneRun.ts';
 import { PhoneMessage } from './PhoneMessage.tsx';
 
 /** The answer that is being written: the only part that is drawn again while it grows. */
@@ -63,7 +65,7 @@ function Messages({ model }: { model: PhoneConversationModel }) {
             size="sm"
             variant="ghost"
             disabled={isLoading || isSending}
-            onClick={() => model.load('earlier')}
+            onClick={() => void model.load('earlier')}
           >
             加载更早消息
           </Button>
@@ -94,8 +96,7 @@ interface PhoneConversationViewProps {
 
 /** A conversation that began on the phone, to be read and gone on with here. */
 function PhoneConversationView({ account, config, conversationId }: PhoneConversationViewProps) {
-  const model = phoneConversationOf(account, conversationId);
-  model.configure(config);
+  const model = phoneConversationOf(account, conversationId, config);
   const conversation = useStore(model.view, (view) => view.conversation);
   const isLoading = useStore(model.view, (view) => view.isLoading);
   const notice = useStore(model.view, (view) => view.notice);
@@ -106,13 +107,16 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
   const activeRunId = conversation?.activeRunId;
   useEffect(() => model.mount(() => scroll.current?.scrollToBottom()), [model]);
   useEffect(
-    () => (activeRunId ? model.followPhoneRun(activeRunId) : undefined),
+    () => (activeRunId ? followPhoneRun(model, activeRunId) : undefined),
     [model, activeRunId],
   );
 
   const isReadOnly = conversation?.archived || !config.durableChat;
   const takesFiles = conversation && !isReadOnly && !isSending && !retry;
-  const dropSurface = useAttachmentDropSurface(model.attach, !takesFiles);
+  const dropSurface = useAttachmentDropSurface(
+    (files) => void attachToDraft(model, files),
+    !takesFiles,
+  );
   const kind = conversation?.sourceShareId ? '电脑共享' : '手机会话';
   return (
     <div className="flex h-full min-h-0 flex-col" {...dropSurface}>
@@ -131,7 +135,7 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
           className="ov-no-drag"
           label="重新加载手机会话"
           disabled={isLoading || isSending}
-          onClick={() => model.load()}
+          onClick={() => void model.load()}
         >
           <RotateCw aria-hidden />
         </IconButton>
@@ -142,7 +146,7 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
           title={<span role="alert">{explainSystemErrors(notice)}</span>}
           className="min-h-0 flex-1 content-center"
           actions={
-            <Button size="sm" variant="outline" onClick={() => model.load()}>
+            <Button size="sm" variant="outline" onClick={() => void model.load()}>
               重新加载
             </Button>
           }
@@ -168,7 +172,7 @@ function PhoneConversationView({ account, config, conversationId }: PhoneConvers
                   size="sm"
                   variant="outline"
                   disabled={isSending}
-                  onClick={() => model.send()}
+                  onClick={() => void sendDraft(model)}
                 >
                   用原请求重试
                 </Button>
