@@ -54,13 +54,13 @@ export const appEvents = {
 
 /** A message on its way to a chat. */
 export interface InitialMessage {
-  /** Under which it is sent, for one that is kept until then. */
+  /** The id of a message that is kept until it is sent. */
   readonly id?: string | undefined;
   readonly msg: string;
   readonly images: readonly MessageImage[];
   /** Somebody else may have written it, or a part of it. */
   readonly foreign?: true | undefined;
-  /** It follows the messages of a copied chat. */
+  /** The message follows those of a copied chat. */
   readonly isNext?: true | undefined;
 }
 

@@ -201,7 +201,7 @@ export interface MessageMetadata {
   readonly userVisible: boolean;
   /** False for local notices. Later chunks never continue such a message. */
   readonly agentVisible: boolean;
-  /** Sent into a running turn. */
+  /** The message was sent into a running turn. */
   readonly steer?: true | undefined;
   /** Somebody else may have written it: in a link, a workflow, an app or the file of a chat. */
   readonly foreign?: true | undefined;
@@ -229,7 +229,7 @@ export interface Message {
 }
 
 export interface ToolConfirmation {
-  /** Absent for the older form. */
+  /** Absent in a request of the older form. */
   readonly generation?: string | undefined;
   readonly id: string;
   readonly toolName: string;
@@ -266,7 +266,7 @@ export function createUserMessage(
   };
 }
 
-/** With `credits` it says that none are left, and where more can be bought. */
+/** A notice with `credits` says that none are left, and where more can be bought. */
 export function createNotice(
   id: string,
   msg: string,

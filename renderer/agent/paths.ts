@@ -20,7 +20,7 @@ export function baseName(path: string): string {
   return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1) || path;
 }
 
-/** In lower case; a name without a dot counts as a whole. */
+/** The ending of a name, in lower case; a name without a dot counts as a whole. */
 export function fileExtension(name: string): string {
   return name.slice(name.lastIndexOf('.') + 1).toLowerCase();
 }
@@ -51,7 +51,7 @@ export function wholePath(root: string, path: string): string {
   return !root || ABSOLUTE.test(path) ? path : `${root}/${path}`;
 }
 
-/** Equal for two ways of writing the path of one file. */
+/** A key that is the same for two ways of writing the path of one file. */
 export function pathKey(root: string, path: string): string {
   const inside = splitUnderRoot(root, path);
   const key = inside ? [...inside.parts, inside.name].join('/') : path;
@@ -66,7 +66,7 @@ function decode(text: string): string {
   }
 }
 
-/** As "guide.md#part" does, or "#part" within a text. "C#.md" is a name. */
+/** Such a path is "guide.md#part", or "#part" within a text. "C#.md" is a name. */
 function leadsIntoDocument(path: string): boolean {
   const mark = path.indexOf('#', path.lastIndexOf('/') + 1);
   return mark === 0 || (mark > 0 && OUTPUT_FILE.test(path.slice(0, mark)));

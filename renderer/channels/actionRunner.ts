@@ -14,7 +14,7 @@ export interface ActionRunner {
    * whether it succeeded. While another action runs, nothing happens.
    */
   readonly perform: (action: () => unknown, success?: string) => Promise<boolean>;
-  /** The same for an action that words its own success. */
+  /** Runs an action that words its own success. */
   readonly report: (action: () => Promise<string>) => Promise<boolean>;
 }
 

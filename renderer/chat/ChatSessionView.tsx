@@ -123,7 +123,7 @@ interface ConversationProps {
   scroll: RefObject<ConversationScrollHandle | null>;
   onScrolledChange: (isScrolled: boolean) => void;
   quote: (text: string) => void;
-  /** For when the button that ended a turn has gone with it. */
+  /** Called when the button that ended a turn has gone with it. */
   focusInput: () => void;
 }
 
@@ -283,8 +283,7 @@ function LoadError({ error, retry }: LoadErrorProps) {
   );
 }
 
-// It follows the address. Apart from the view, so that a view out of sight isn't drawn again whenever
-// the user goes elsewhere.
+// Stands apart from the view, which would be drawn again out of sight with each new address.
 function InitialMessageSender(props: Parameters<typeof useInitialMessage>[0]) {
   useInitialMessage(props);
   return null;
@@ -293,10 +292,10 @@ function InitialMessageSender(props: Parameters<typeof useInitialMessage>[0]) {
 interface ChatSessionViewProps {
   setChat: (chat: ChatRecord) => void;
   sessionId: string;
-  /** Sent, or offered in the composer, when the session is empty. */
+  /** It is sent, or offered in the composer, when the session is empty. */
   initialMessage?: InitialMessage | undefined;
   noAutoSubmit?: boolean | undefined;
-  /** The one on the screen; the others go on out of sight. */
+  /** The session is on the screen; others go on out of sight. */
   isActiveSession: boolean;
 }
 
@@ -322,7 +321,7 @@ export const ChatSessionView = memo(function ChatSessionView({
     setChat({ messages, recipe: session?.recipe, sessionId, name: shownName }),
   );
   useEffect(() => {
-    // Others read it; the conversation is painted first.
+    // The conversation is painted first, then whatever shows its name.
     if (isActiveSession && name) startTransition(() => publish(name));
   }, [isActiveSession, name]);
   useEffect(() => {

@@ -10,7 +10,7 @@ export interface ConversationScrollHandle {
 interface ConversationScrollAreaProps {
   ref?: Ref<ConversationScrollHandle>;
   className?: string;
-  /** Told when content hides behind the upper edge, and when it no longer does. */
+  /** Called when content hides behind the upper edge, and when it no longer does. */
   onScrolledChange?: (isScrolled: boolean) => void;
   children: ReactNode;
 }

@@ -57,7 +57,7 @@ export function QuoteButton({ column, quote }: QuoteButtonProps) {
           onMouseDown={(event) => {
             // The selection must still be there.
             event.preventDefault();
-            // With its names whole. Read so at each selection, a long conversation would be slow.
+            // This reads names whole. At each selection it would be slow in a long conversation.
             quote(readSelectedText().trim() || selected.text);
             getSelection()?.removeAllRanges();
             setSelected(undefined);

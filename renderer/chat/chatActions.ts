@@ -31,7 +31,7 @@ import { appendContextSection, splitChoices } from '../team/messageSections.ts';
 import { extractMemories } from './memoryExtraction.ts';
 
 export interface Submission {
-  /** Under which it is kept already. */
+  /** The id under which the message is kept already. */
   readonly id?: string | undefined;
   readonly msg: string;
   readonly images: readonly MessageImage[];
@@ -71,7 +71,7 @@ function callbacksOf(sessionId: string): SubmitCallbacks {
     getCurrentSnapshot: () => acpChatSessionStore.getSnapshot(sessionId),
     onFinish: (outcome) => {
       outcomeListeners.get(sessionId)?.(outcome);
-      // It costs points, too: not those of somebody who has signed in meanwhile.
+      // Looking for memories costs points: not those of somebody who has signed in meanwhile.
       const isSameUser = currentUser(accountState.get()) === asker;
       if (outcome.status === 'completed' && isSameUser) void extractMemories(sessionId);
     },
@@ -170,7 +170,7 @@ export async function steerSession(sessionId: string, submission: Submission): P
   }
 }
 
-/** False when nobody waits for the answer. */
+/** Answers false when nobody waits for the answer any more. */
 export function answerElicitation(
   sessionId: string,
   id: string,

@@ -159,7 +159,7 @@ export function useChatStream(sessionId: string) {
     sessionLoadError: snapshot?.sessionLoadError,
     notifications,
     activeRunId: snapshot?.activeRunId ?? null,
-    /** Not while the page of an extension asks: that belongs to no turn. */
+    /** What the page of an extension asks belongs to no turn. */
     isInTurn: Boolean(snapshot?.activePromptAttemptId),
     ...actions,
   };

@@ -1,8 +1,8 @@
 import { startTransition, useEffect, useState } from 'react';
 
-/** So many more than before would hold the window up. */
+/** To draw so many new items at once would hold the window up. */
 const MANY = 40;
-/** Somebody waits for them, and each part costs the whole list a moment: they come in fewer. */
+/** Somebody waits for new items, and each part costs the whole list a moment: few parts will do. */
 const LATER_STEPS = 4;
 const IDLE_LIMIT_MS = 500;
 const LATER_IDLE_LIMIT_MS = 50;

@@ -64,7 +64,7 @@ export function AddMenuEntries({ ref: column, content }: AddMenuEntriesProps) {
   const panel = useRef<HTMLDivElement>(null);
   const hasPanel = ({ key }: MenuItem) => typeof content[key] !== 'function';
 
-  // Both put the focus at once: the next key may be on its way already.
+  // `flushSync` puts the focus at once: the next key may be on its way already.
   function enter(item: MenuItem): void {
     flushSync(() => setCurrent(item));
     const all = panel.current?.querySelectorAll<HTMLElement>('input, button:not([data-back])');
@@ -89,7 +89,7 @@ export function AddMenuEntries({ ref: column, content }: AddMenuEntriesProps) {
     else show(item);
   }
 
-  /** Who types in a panel keeps it. */
+  /** Moving the pointer takes no panel from somebody who types in it. */
   function show(item: MenuItem): void {
     if (isNarrow()) return;
     const { activeElement } = document;
@@ -158,7 +158,7 @@ export function AddMenuEntries({ ref: column, content }: AddMenuEntriesProps) {
 }
 
 const MARGIN = 8;
-/** Between the upper edge of a panel and that of its first entry. */
+/** A panel's first entry stands this far below its upper edge. */
 const INSET = 7;
 
 interface PanelProps {
@@ -167,7 +167,7 @@ interface PanelProps {
   children: ReactNode;
 }
 
-/** Begins at the height of its entry, as far as the window has room below. */
+/** A panel begins at the height of its entry, as far as the window has room below. */
 function Panel({ ref, width, children }: PanelProps) {
   useLayoutEffect(() => {
     const panel = ref.current;

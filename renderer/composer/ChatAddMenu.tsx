@@ -22,7 +22,7 @@ interface ChatAddMenuProps {
   isActive: boolean;
   /** The chat is for questions only. */
   ask: boolean;
-  /** The switch for that. */
+  /** The switch for questions only. */
   mode: ReactNode;
   directory: string;
   /** Chooses the folder of a chat without a session. */

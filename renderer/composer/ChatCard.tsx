@@ -8,7 +8,7 @@ export function ChatCard({ className, ...rest }: ComponentProps<'div'>) {
       className={classes(
         'ov-chat-card overflow-hidden rounded-xl border border-border-secondary bg-background-primary shadow-md',
         'focus-within:border-border-tertiary',
-        // While files are dragged over the page around it.
+        // Marks the card while files are dragged over the page around it.
         'in-data-[attachment-drag=active]:relative in-data-[attachment-drag=active]:border-ring-info! in-data-[attachment-drag=active]:after:absolute',
         'in-data-[attachment-drag=active]:after:inset-0 in-data-[attachment-drag=active]:after:grid in-data-[attachment-drag=active]:after:place-items-center',
         "in-data-[attachment-drag=active]:after:bg-background-primary/90 in-data-[attachment-drag=active]:after:text-sm in-data-[attachment-drag=active]:after:content-['松开以添加图片或文件']",

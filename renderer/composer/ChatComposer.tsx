@@ -49,7 +49,7 @@ export interface NewChat {
   readonly groupId: string;
   readonly appSkill: AppSkill | undefined;
   readonly placeholder: string | undefined;
-  /** Without them its tools are fixed. */
+  /** Undefined where the chat's tools are fixed. */
   readonly tools: NextChatTools | undefined;
   /** Takes what other screens have left for the next chat. */
   readonly takesPending: boolean;
@@ -72,7 +72,6 @@ type ChatComposerProps = {
   offered?: Pick<ComposerSubmission, 'msg' | 'foreign'> | undefined;
   /** Only the composer on the screen takes the focus. */
   composerActive?: boolean;
-  /** The text box. */
   inputRef: Ref<HTMLTextAreaElement>;
 } & ({ sessionId: string; newChat?: undefined } | { sessionId: null; newChat: NewChat });
 
@@ -148,7 +147,7 @@ export function ChatComposer({
     [sessionId, draft],
   );
   useTypeToFocus(input, composerActive && !dictation.isRecording);
-  // Before it can be seen: whoever starts to write at once would lose the first keys.
+  // The focus comes before the first picture: whoever starts to write at once would lose keys.
   useLayoutEffect(() => {
     if (composerActive) input.current?.focus();
   }, [composerActive]);

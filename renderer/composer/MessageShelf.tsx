@@ -16,7 +16,7 @@ interface MessageShelfProps {
   /** Where the text, the files and the choices are kept. */
   place: string;
   appSkill: AppSkill | undefined;
-  /** For when what had the focus is gone. */
+  /** Called when what had the focus is gone. */
   focusInput: () => void;
 }
 

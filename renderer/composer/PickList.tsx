@@ -27,7 +27,7 @@ export function PickList({ className, ...rest }: ComponentProps<'div'>) {
 }
 
 type PickItemProps = ComponentProps<'button'> & {
-  /** The one in use. */
+  /** This entry is in use. */
   isCurrent?: boolean;
 };
 

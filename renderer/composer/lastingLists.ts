@@ -12,7 +12,7 @@ const LONGEST_LIFE_MS = 90 * 24 * 60 * 60 * 1000;
 const LEAVING_LIMIT_MS = 2_000;
 /** Nobody waits longer for a slow disk. */
 const WRITING_LIMIT_MS = 1_000;
-/** After a full disk. */
+/** A full disk may have room again after this time. */
 const RETRY_MS = 2_000;
 
 /** Where a list belongs. */
@@ -79,12 +79,12 @@ async function access<Result>(
   const database = await (opened ??= connect());
   const transaction = database.transaction(LISTS, mode);
   const answer = settled(ask(transaction.objectStore(LISTS)));
-  // What has found no room is refused only here.
+  // A disk that is full refuses the transaction only when it ends.
   const completed = new Promise<void>((resolve, reject) => {
     transaction.addEventListener('complete', () => resolve());
     transaction.addEventListener('abort', () => reject(transaction.error ?? new Error(DATABASE)));
   });
-  // Sooner than by itself: the page may be about to go.
+  // It would end by itself, but later, and the page may be about to go.
   transaction.commit();
   await Promise.all([answer, completed]);
   return answer;
@@ -115,7 +115,7 @@ async function chooseShelf(chat: string, account: string): Promise<string> {
 
   const keys = await access('readonly', (lists) => lists.getAllKeys(keysFrom(chat, account)));
   const shelves = new Set((keys as string[][]).map(([, , shelf = '']) => shelf));
-  // The latest window's first.
+  // The latest window's shelf comes first.
   for (const shelf of [...shelves].toSorted().toReversed()) {
     if (!(await take(shelf, { ifAvailable: true }))) continue;
     sessionStorage.setItem(place, shelf);

@@ -32,7 +32,7 @@ const Entry = memo(function Entry({ document, isOpen, setOpen }: EntryProps) {
 
   function toggle({ currentTarget: header }: MouseEvent) {
     flushSync(() => setOpen(isOpen ? '' : keyOf(document)));
-    // As much of the text as there is room for, but its beginning in any case.
+    // This shows as much of the text as there is room for, but its beginning in any case.
     header.parentElement?.scrollIntoView({ block: 'nearest' });
     header.scrollIntoView({ block: 'nearest' });
   }

@@ -17,7 +17,7 @@ export function removeText(key: string): void {
   window.desktopBridge?.noteChangedText(key);
 }
 
-/** For what hardly anybody would miss: in a full storage nothing gives way to it. Fails then. */
+/** Keeps what hardly anybody would miss. Fails in a full storage, where nothing gives way to it. */
 export function storeIfRoom(key: string, text: string): void {
   localStorage.setItem(key, text);
   window.desktopBridge?.noteChangedText(key);

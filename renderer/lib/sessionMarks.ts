@@ -14,7 +14,7 @@ export function createSessionMarks(
       try {
         findStorage().setItem(keyOf(sessionId), '1');
       } catch {
-        // Then it counts for this window.
+        // The mark then counts for this window.
       }
     },
     has: (sessionId: string): boolean => {

@@ -1,4 +1,4 @@
-/** Whole lines where there are any. */
+/** A piece has whole lines where there are any. */
 const PIECE = /[^]{1,3000}(?:\n|$)|[^]{1,3000}/gu;
 
 /**

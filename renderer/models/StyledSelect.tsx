@@ -66,7 +66,7 @@ export function StyledSelect<Option extends StyledOption>({
     if (!next) search('');
   }
 
-  /** Not when the choice has taken the field away, or the user has gone on meanwhile. */
+  /** The focus stays away when the choice has taken the field away, or the user has gone on. */
   function returnsFocus(): boolean {
     const focused = document.activeElement;
     const isLeft = focused !== document.body && popup.current?.contains(focused) !== true;

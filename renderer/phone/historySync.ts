@@ -9,7 +9,7 @@ import { createWorkbenchRequester } from '../shell/workbenchRequest.ts';
 export const maxSharedSessions = 200;
 const LONGEST_GROUP = 100;
 const LONGEST_TITLE = 120;
-/** From a drive, a server's name or a slash to the next blank. */
+/** A path goes from a drive, a server's name or a slash to the next blank. */
 const PATHS = /(?:[A-Za-z]:[\\/]|\\\\|\/)\S+/g;
 
 interface HistorySyncPayload {

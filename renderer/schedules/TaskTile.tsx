@@ -35,7 +35,7 @@ interface TaskTileProps {
   now: number;
   /** Something is being done to the task, or to many. */
   isBusy: boolean;
-  /** Only there while several tasks are chosen. */
+  /** Undefined unless several tasks are being chosen. */
   isSelected: boolean | undefined;
   actions: TaskTileActions;
 }

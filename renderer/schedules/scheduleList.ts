@@ -94,7 +94,7 @@ export class ScheduleList {
     this.#change({ jobs: this.state.get().jobs.map(show) });
   }
 
-  /** Locks the task while `work` lasts. One that is locked already is left alone. */
+  /** Locks the task while `work` lasts. A task that is locked already is left alone. */
   async whileLocked(id: string, work: () => Promise<void>): Promise<void> {
     const { lockedIds } = this.state.get();
     if (lockedIds.has(id)) return;

@@ -73,7 +73,7 @@ export function useScheduleActions(list: ScheduleList, metadata: TaskMetadata) {
     return {
       toggle: ({ id, paused }: ScheduledJob) => setPaused(id, !paused),
 
-      /** Lasts as long as the run does. */
+      /** The promise lasts as long as the run does. */
       run: async (id: string) => {
         if (list.state.get().lockedIds.has(id)) return;
         await list.whileLocked(id, async () => {

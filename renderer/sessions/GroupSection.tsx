@@ -42,7 +42,7 @@ function toggleGroup(id: string): void {
   collapsedGroups.set(collapsed);
 }
 
-/** All of its sessions, also those that are too old for the sidebar. */
+/** All sessions of the group, also those that are too old for the sidebar. */
 async function listGroup(id: string): Promise<SidebarGroup['sessions']> {
   const groups = buildSidebarGroups(await acpListOpenSessions(), readSidebarState());
   return groups.find((group) => group.id === id)?.sessions ?? [];
@@ -66,7 +66,7 @@ async function askAndRemove({ id, label }: SidebarGroup): Promise<void> {
 
 interface GroupActions {
   group: SidebarGroup;
-  /** All of its sessions are listed, not only those of a filter. */
+  /** All sessions of the group are listed, not only those of a filter. */
   isWhole: boolean;
   onNewSession: (group: SidebarGroup) => void;
   onEdit: (group: SidebarGroup) => void;

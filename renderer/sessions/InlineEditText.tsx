@@ -111,7 +111,7 @@ export function InlineEditText({
           if (event.key === 'Tab' || isShortcut) leftByUser.current = true;
           endedByKey.current = isEnter(event) || isEscape(event);
           if (!endedByKey.current) return;
-          // Else Enter would also press the button that takes the place of the field.
+          // The Enter would also press the button that takes the place of the field.
           event.preventDefault();
           if (isEnter(event)) void save();
           else setDraft(null);

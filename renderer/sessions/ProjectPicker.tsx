@@ -66,7 +66,7 @@ interface ProjectPickerProps {
   groupId: string;
   workingDir: string;
   disabled?: boolean;
-  /** For what needs a folder, such as a schedule. */
+  /** Offers only folders, for what needs one, such as a schedule. */
   foldersOnly?: boolean;
   /** Both are empty for no project. */
   onChoose: (dir: string, groupId: string) => void;
@@ -143,7 +143,7 @@ interface ProjectsProps {
   choose: (project: Project) => void;
 }
 
-/** Built anew, and read anew, each time the menu opens. */
+/** The menu builds and reads this anew each time it opens. */
 function Projects({ workingDir, foldersOnly, isCurrent, choose }: ProjectsProps) {
   const [projects, setProjects] = useState<readonly Project[]>([]);
   useEffect(() => {

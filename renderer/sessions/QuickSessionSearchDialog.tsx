@@ -13,7 +13,7 @@ import { SessionSearch } from './sessionSearch.ts';
 import { projectOf } from './sidebarGroups.ts';
 import { useSidebarState } from './sidebarState.ts';
 
-/** What up and down go through. */
+/** Up and down go through these. */
 const ENTRIES = 'input, li > button';
 
 /** Finds a session by its name or by what was said in it, and opens it. */
@@ -78,7 +78,7 @@ export function QuickSessionSearchDialog({ close }: { close: () => void }) {
             onKeyDown={(event) => {
               const [first] = sessions;
               if (!isEnter(event) || progress === 'searching' || !first) return;
-              // Else the key would also press the button that gets the focus back.
+              // The key would also press the button that gets the focus back.
               event.preventDefault();
               open(first);
             }}

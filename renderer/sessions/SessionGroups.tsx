@@ -32,7 +32,7 @@ const messages = defineMessages({
   none: { id: 'navigationPanel.noChats', defaultMessage: 'No recent chats' },
 });
 
-/** What up and down go through; the rest is reached by Tab. */
+/** Up and down go through these; the rest is reached by Tab. */
 const ENTRIES = 'button:not([data-slot="icon-button"]), input[type="checkbox"]';
 
 /** Where a new session begins, and the group it is filed in. */

@@ -53,12 +53,12 @@ interface MoveTarget {
 
 interface TaskRowProps {
   session: SessionListItem;
-  /** It is the one on the screen. */
+  /** The session is the one on the screen. */
   active: boolean;
   isLiveVoiceActive: boolean;
   status: SessionStatus | undefined;
   pinned: boolean;
-  /** Under the name of its group. */
+  /** The row stands under the name of its group. */
   indented: boolean;
   groups: readonly MoveTarget[];
   /** Undefined while no sessions are being selected. */

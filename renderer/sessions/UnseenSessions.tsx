@@ -17,7 +17,7 @@ export function StatusMark({ statuses }: { statuses: readonly SessionStatus[] })
   );
 }
 
-/** For sessions whose rows are folded away. */
+/** The mark for sessions whose rows are folded away. */
 export function UnseenSessions({ sessions }: { sessions: readonly SessionListItem[] }) {
   const known = useStore(sessionStatuses);
   return <StatusMark statuses={sessions.flatMap((session) => statusOf(session, known) ?? [])} />;

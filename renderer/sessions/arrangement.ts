@@ -46,7 +46,7 @@ const entriesExcept = (
 ): Record<string, string> =>
   Object.fromEntries(Object.entries(map).filter(([key, value]) => !isGone(key, value)));
 
-/** Its sessions return to the groups of their folders. */
+/** The sessions of a removed group return to the groups of their folders. */
 export function removeGroup(id: string): void {
   changeSidebarState((state) => ({
     ...state,

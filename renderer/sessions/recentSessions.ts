@@ -19,7 +19,7 @@ const LOOK_PAUSE_MS = 300;
 
 interface RecentSessions {
   readonly sessions: readonly SessionListItem[];
-  /** Until the agent has answered for the first time. */
+  /** True until the agent has answered for the first time. */
   readonly isLoading: boolean;
 }
 

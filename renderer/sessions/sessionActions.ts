@@ -27,13 +27,13 @@ async function attempt(failure: string, work: () => Promise<void>): Promise<bool
   }
 }
 
-/** Renames it in the agent and on every screen that shows it. */
+/** Renames the session in the agent and on every screen that shows it. */
 export async function renameSession(sessionId: string, newName: string): Promise<void> {
   await acpRenameSession(sessionId, newName);
   sendAppEvent(appEvents.SESSION_RENAMED, { sessionId, newName, userInitiated: true });
 }
 
-/** Deletes it in the agent; every window lets it go. */
+/** Deletes the session in the agent; every window lets it go. */
 export async function deleteSession(sessionId: string): Promise<void> {
   await acpDeleteSession(sessionId);
   sendAppEvent(appEvents.SESSION_DELETED, { sessionId });
@@ -48,7 +48,7 @@ export async function askAndDelete({ id, name }: SessionListItem): Promise<void>
   if (await attempt('删除任务失败', () => deleteSession(id))) toast.success('任务已删除');
 }
 
-/** Fails with the first failure when all have been tried. */
+/** Tries all sessions, then fails with the first failure. */
 async function forEachSession(
   ids: readonly string[],
   work: (id: string) => Promise<void>,
@@ -62,7 +62,7 @@ export async function askAndDeleteAll(ids: readonly string[]): Promise<boolean> 
   return attempt('部分任务删除失败', () => forEachSession(ids, deleteSession));
 }
 
-/** The sidebar hides them only once the agent has put all of them away. */
+/** The sidebar hides the sessions only once the agent has put all of them away. */
 export async function archiveSessions(
   given: readonly SessionListItem[] | Promise<readonly SessionListItem[]>,
   failure: string,
@@ -102,7 +102,7 @@ export async function copySessionLink(sessionId: string): Promise<void> {
   }
 }
 
-/** Opens it in the system's file manager, or says why not. */
+/** Opens the folder in the system's file manager, or says why not. */
 export async function openFolder(path: string, failure: string): Promise<void> {
   const opened = path && (await desktopBridge.openDirectoryInExplorer(path).catch(() => false));
   if (!opened) toast.error(failure);

@@ -18,7 +18,7 @@ export interface SidebarGroup {
   readonly label: string;
   readonly pinned: boolean;
   readonly isCustom: boolean;
-  /** In the order shown. */
+  /** They stand in the order shown. */
   readonly sessions: readonly SessionListItem[];
 }
 
@@ -75,7 +75,7 @@ function labelsOf(ids: readonly string[], state: SidebarState): Map<string, stri
   return labels;
 }
 
-/** True before false; equal ones keep their order. */
+/** Puts true before false; equal ones keep their order. */
 const trueFirst = (a: boolean, b: boolean): number => Number(b) - Number(a);
 
 export function buildSidebarGroups(

@@ -6,7 +6,7 @@ import { storeText } from '../lib/localTexts.ts';
 export interface SidebarState {
   readonly pinnedSessions: readonly string[];
   readonly pinnedGroups: readonly string[];
-  /** Hidden from the groups. */
+  /** They are hidden from the groups. */
   readonly archivedSessions: readonly string[];
   /** Names the user gave, and those of folders whose sessions are all archived. */
   readonly groupNames: Readonly<Record<string, string>>;
@@ -62,7 +62,7 @@ let known: { text: string | null | undefined; state: SidebarState } = {
 };
 const listeners = new Set<() => void>();
 
-/** As it stands in the storage that all windows share; the same object until it changes. */
+/** The state in the storage that all windows share; the same object until it changes. */
 export function readSidebarState(): SidebarState {
   let text = known.text;
   try {
@@ -119,7 +119,7 @@ export function isTaskWorkspaceDir(path: string): boolean {
   return TASK_WORKSPACE.test(path);
 }
 
-/** Without surrounding blanks and without separators at the end, unless nothing else is there. */
+/** Takes away blanks around the path and separators at its end, unless nothing else is there. */
 export function normalizeDirPath(path: string): string {
   const trimmed = path.trim();
   return trimmed.replace(/[\\/]+$/, '') || trimmed;
@@ -133,7 +133,7 @@ export function dirDisplayName(path: string): string {
   return name || path.trim() || 'Unknown';
 }
 
-/** "parent/name", for folders that bear the same name. */
+/** Tells folders that bear the same name apart, as "parent/name". */
 export function dirParentAndName(path: string): string {
   const segments = path
     .trim()

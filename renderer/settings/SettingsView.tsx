@@ -28,7 +28,7 @@ function useCloseOnEscape(onClose: () => void): void {
       if (event.target instanceof HTMLElement) event.target.blur();
       close();
     };
-    // On the window, behind the listeners that dialogs put on the document.
+    // The window hears the key after the listeners that dialogs put on the document.
     window.addEventListener('keydown', handleKeyDown);
     return () => window.removeEventListener('keydown', handleKeyDown);
   }, []);
@@ -55,7 +55,7 @@ export function SettingsView({ onClose, setView, viewOptions }: SettingsViewProp
   const { navWidth } = useNavigationContext();
   const clearsButtons = useWindowButtons();
   const [wanted, choose] = useActiveTab(viewOptions['section']);
-  // One that this agent does not offer is waited for: what it can do is known a little later.
+  // A tab that this agent does not offer is waited for: what it can do is known a little later.
   const active = shownTabs.find(({ value }) => value === wanted.value) ?? settingsTabs[0]!;
   const activeButton = useRef<HTMLButtonElement>(null);
   useCloseOnEscape(onClose);

@@ -4,7 +4,7 @@ import { desktopBridge } from '../agent/bridge.ts';
 import { announceChange, followOtherWindows } from '../shell/config/otherWindows.ts';
 import { useSaving } from './useSaving.ts';
 
-/** As `useSaving`, for what the core stores: the other windows hear of it. */
+/** Does what `useSaving` does for what the core stores: the other windows hear of it. */
 export function useAppSaving(): (writing: Promise<unknown>) => Promise<boolean> {
   const keep = useSaving();
   return (writing) => keep(writing.then(() => announceChange('appSettings')));

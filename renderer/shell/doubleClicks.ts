@@ -1,6 +1,6 @@
 const CONTROLS =
   'button, a, input, select, textarea, summary, [role="button"], [role^="menuitem"], [role="option"]';
-/** They say what they would do next, and stay the same control all the same. */
+/** Such a control says what it would do next, and stays the same control all the same. */
 const TOGGLES = '[aria-pressed], [aria-expanded], [aria-checked]';
 
 function controlAt(target: EventTarget | null): Element | null {

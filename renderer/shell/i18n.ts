@@ -99,7 +99,7 @@ const createTexts = (messages: MessageCatalog) =>
   createIntl({ locale, defaultLocale: 'en', messages, onError: () => undefined });
 let texts: ReturnType<typeof createTexts> | undefined;
 
-/** For what is told by code that draws nothing; views have `useIntl`. */
+/** The text for code that draws nothing; views have `useIntl`. */
 export const formatText = (
   message: MessageDescriptor,
   values?: Record<string, string | number>,

@@ -1,6 +1,6 @@
 const REST_AFTER_MS = 10_000;
 const PROPERTY = 'caret-animation';
-/** Nothing larger: all that is in it would inherit the property, and be styled anew with the next key. */
+/** All that a larger element holds would inherit the property, and be styled anew with each key. */
 const FOCUSED_FIELD = ':is(input, textarea, [contenteditable]):focus';
 
 /**

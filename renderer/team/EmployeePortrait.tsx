@@ -9,7 +9,7 @@ import { portraitBackground, portraitCell } from './portraitCells.ts';
 class PortraitSheet {
   readonly url: string;
   readonly isLoaded = createStore(false);
-  /** Held, or the page would load it again for the next face. */
+  /** The page would load the image again for the next face if nobody held it. */
   #image: HTMLImageElement | undefined;
 
   constructor(url: string) {

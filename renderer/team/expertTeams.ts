@@ -16,7 +16,7 @@ export interface ExpertTeam {
   readonly id: string;
   readonly name: string;
   readonly summary: string;
-  /** The lead first. */
+  /** The lead comes first. */
   readonly members: readonly [TeamMember, ...TeamMember[]];
 }
 

@@ -198,7 +198,7 @@ export function splitChoices(text: string): MessageChoices {
   };
 }
 
-/** No section for an empty context, nor behind a slash command. */
+/** Adds no section for an empty context, nor behind a slash command. */
 export function appendContextSection(text: string, context: string): string {
   if (!context || splitCommand(text)) return text;
   return `${text}${CONTEXT_OPEN}${context}${CONTEXT_CLOSE}`;
@@ -251,7 +251,7 @@ export function restoreHiddenSections(stored: string, edited: string): string {
 function restoreVideos(body: string, edited: string): string {
   let text = edited;
   let limit = text.length;
-  // From the end, so that of two videos with one name each finds its own label.
+  // This goes from the end, so that of two videos with one name each finds its own label.
   for (const [section, name] of [...body.matchAll(VIDEO_SECTION)].toReversed()) {
     const label = VIDEO_LABEL + name;
     const start = limit < label.length ? -1 : text.lastIndexOf(label, limit - label.length);

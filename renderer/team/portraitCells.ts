@@ -21,7 +21,7 @@ const employeePortraitCells = new Map([
   ['quality', 17],
 ]);
 
-/** By member id: every team's lead has the role `director`. */
+/** The keys are member ids: every team's lead has the role `director`. */
 const teamLeadPortraitCells = new Map([
   ['marketing-director', 0],
   ['finance-director', 6],

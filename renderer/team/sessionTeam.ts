@@ -20,7 +20,7 @@ export interface TeamSelection extends TeamScope {
   readonly members: readonly TeamMember[];
 }
 
-/** By a chat's key: null stands for the new task, which has no session yet. */
+/** Null stands for the new task, which has no session yet. */
 const chatKey = ({ scope }: TeamScope, sessionId: string | null) =>
   `orvane.team.v1.${JSON.stringify([scope, sessionId])}`;
 const recentKey = ({ scope }: TeamScope) => `orvane.team.recent.v1.${scope}`;
@@ -55,7 +55,7 @@ function writeTeamId(scope: TeamScope, sessionId: string | null, teamId: string 
   }
 }
 
-/** The most recently used first. */
+/** The team that was used last comes first. */
 export function recentTeamIds(scope: TeamScope | undefined): readonly string[] {
   if (!scope) return [];
   try {
@@ -118,7 +118,7 @@ export function readSessionTeam(sessionId: string | null): TeamSelection | undef
   return selectTeam(scope, describeChoice(scope, sessionId));
 }
 
-/** The same for a screen, which is drawn again when the team or its members change. */
+/** The team for a screen, which is drawn again when the team or its members change. */
 export function useSessionTeam(sessionId: string | null): TeamSelection | undefined {
   const scope = useTeamScope();
   const choice = useSyncExternalStore(subscribeTeamScope, () => describeChoice(scope, sessionId));

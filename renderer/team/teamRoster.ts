@@ -7,7 +7,7 @@ export interface EmployeeDirectory {
   readonly hired: readonly string[];
   /** The teams whose hiring the user has changed. Any other is fully staffed. */
   readonly configuredTeams?: readonly string[] | undefined;
-  /** Of a hired member's id: the enterprise project that it draws its knowledge from. */
+  /** The enterprise project that each hired member draws its knowledge from, by the member's id. */
   readonly projects: Readonly<Record<string, string>>;
 }
 

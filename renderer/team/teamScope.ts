@@ -96,7 +96,7 @@ export async function scopedWorkbenchRequest(
   return result;
 }
 
-/** In an enterprise's space only that enterprise. */
+/** Lists only the enterprise that pays, when one does. */
 export async function listScopedEnterpriseTeams(
   scope: TeamScope,
 ): Promise<readonly EnterpriseTeam[]> {

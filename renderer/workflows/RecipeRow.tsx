@@ -32,7 +32,6 @@ interface RecipeRowProps {
   isBusy: boolean;
 }
 
-/** One saved recipe. */
 export const RecipeRow = memo(function RecipeRow({ saved, actions, isBusy }: RecipeRowProps) {
   const { formatMessage, locale } = useIntl();
   // There may be hundreds of rows, each with nine buttons.

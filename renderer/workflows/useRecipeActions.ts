@@ -62,7 +62,7 @@ export function useRecipeStart() {
     return {
       startSaved: ({ id }: SavedRecipe) =>
         start(async () => [await resolveWorkingDir(), { recipeId: id }]),
-      /** Its files get a folder of their own. */
+      /** The files of the task get a folder of their own. */
       startTemplate: (template: TaskTemplate) =>
         start(async () => {
           const recipeDeeplink = await encodeRecipe(templateToRecipe(template));
@@ -162,7 +162,7 @@ export function useRecipeActions(library: RecipeLibrary) {
         showSuccessToast({ title, msg: formatMessage(texts.recipeDeletedSuccess) });
       },
 
-      /** Null ends the schedule. Like the next one it answers why it failed. */
+      /** Null ends the schedule. This answers why it failed, as `setCommand` does. */
       schedule: async ({ id, recipe, schedule_cron: known }: SavedRecipe, cron: string | null) => {
         const failure = `Failed to ${cron ? 'save' : 'remove'} schedule`;
         let consent: ScheduleConsent | undefined;

@@ -211,7 +211,7 @@ export const SidePanel = memo(function SidePanel(props: SidePanelProps) {
   function openPicked({ target }: ChangeEvent<HTMLInputElement>) {
     const file = target.files?.[0];
     if (file) workspace.previewFile(file);
-    // Or the same file could not be picked again.
+    // The same file can be picked again.
     target.value = '';
   }
 

@@ -12,7 +12,7 @@ export const LazyEmployeePreview = atFirstUse(
 );
 
 export interface CodeEditorProps extends EditorProps {
-  /** As quotations name the file. */
+  /** The path as quotations name the file. */
   path: string;
   quote: ((text: string) => void) | undefined;
 }

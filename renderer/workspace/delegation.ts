@@ -26,14 +26,14 @@ export interface TeamPanelProps {
 }
 
 export interface SubagentPaneProps {
-  /** The latest one of the sub-agent. */
+  /** The latest job of the sub-agent. */
   job: DelegationJob;
   parent: string;
   /** The chat has a text box that requests can be put into. */
   canDraft: boolean;
 }
 
-/** Handed in by the chat, of whose pieces they are made. */
+/** The chat hands these views in: they are made of its pieces. */
 export interface DelegationViews {
   TeamPanel: ComponentType<TeamPanelProps>;
   SubagentPane: ComponentType<SubagentPaneProps>;

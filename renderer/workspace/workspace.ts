@@ -115,7 +115,7 @@ export class Workspace {
     this.#change({ ...withTab(this.state.get(), tab, replace), visible: true });
   }
 
-  /** For what a run has made: nobody asked for it now, so it takes the panel only when that is free. */
+  /** Opens what a run has made. Nobody asked for it, so the panel must be free for it. */
   offerTab(tab: WorkspaceTab, hasFocus: boolean): void {
     if (!this.#isFolded && !this.#isInUse(hasFocus)) return this.openTab(tab, true);
     const { active } = this.state.get();
@@ -123,7 +123,7 @@ export class Workspace {
     this.state.set({ ...offered, active: active || offered.active });
   }
 
-  /** The same for a page that a run has opened. */
+  /** Opens a page that a run has opened, under the same condition. */
   offerPage(url: string, hasFocus: boolean): void {
     if (this.#isFolded || this.#isInUse(hasFocus)) return;
     this.browse(url);

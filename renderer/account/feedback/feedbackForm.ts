@@ -136,7 +136,7 @@ export function createFeedbackForm() {
 /** What each account has written and not sent: whoever closes it to look something up goes on. */
 const unsent = new Map<string, FeedbackForm>();
 
-/** Also while the sign-in has expired; "" before anybody is known. */
+/** The owner stays while the sign-in has expired, and is "" before anybody is known. */
 function owner(): string {
   const { profile } = accountState.get();
   return profile ? ownerIdOf(profile) : '';
@@ -162,7 +162,7 @@ accountState.subscribe(() => {
   noteUnsent();
 });
 
-/** That of whoever is signed in. */
+/** The form of whoever is signed in. */
 export function openFeedback(): FeedbackForm {
   const known = unsent.get(owner());
   if (known && !known.state.get().submittedAs) return known;

@@ -5,12 +5,12 @@ import { acpImportSession } from '../../agent/session/sessions.ts';
 import { latestOnly } from '../../lib/latestOnly.ts';
 import { createStore } from '../../lib/store.ts';
 
-/** In the order in which they are shown. */
+/** They are shown in this order. */
 export const historyImportSources = ['Codex', 'Tessary', 'Claude Code'] as const;
 
 interface ImportCounts {
   imported: number;
-  /** Nobody had said anything in them. */
+  /** Conversations in which nobody had said anything. */
   empty: number;
   failed: number;
 }

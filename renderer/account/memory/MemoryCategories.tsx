@@ -21,13 +21,13 @@ export function MemoryCategories() {
 
   function startCategory() {
     openMemory(blankEntry);
-    // A question before it gives the keyboard back to its button first.
+    // If the user was asked first, the question gives the keyboard back to its button.
     requestAnimationFrame(() => nameField.current?.focus());
   }
 
   async function deleteCategory() {
     await deleteMemory();
-    // Its button has gone with the category.
+    // The pressed button has gone with the category.
     if (!memoryEditor.get().category) requestAnimationFrame(() => nameField.current?.focus());
   }
 

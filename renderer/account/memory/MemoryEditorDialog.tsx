@@ -31,12 +31,12 @@ function useProjectFolder(): string | undefined {
 export function MemoryEditorDialog({ onClose }: { onClose: () => void }) {
   const folder = useProjectFolder();
   const [chosen, setChosen] = useState<MemoryScope>('personal');
-  // Not the switch: the Enter that opened the dialog may come twice.
+  // The switch does not get the focus: the Enter that opened the dialog may come twice.
   const firstFocus = useRef<HTMLButtonElement>(null);
   const scope = folder ? chosen : 'personal';
   const project = scope === 'project' ? folder : undefined;
   useFormEdits('memory', useStore(memoryEditor, isMemoryEdited));
-  // Before the browser paints, or the entries of the former place would show for a moment.
+  // A later effect would show the entries of the former place for a moment.
   useLayoutEffect(() => void showMemories(scope, project), [scope, project]);
   return (
     <DialogFrame

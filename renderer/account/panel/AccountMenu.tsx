@@ -107,7 +107,7 @@ export function AccountMenu({ onSettings }: { onSettings: (section?: string) => 
         label={isSignedIn ? '切换账号' : '重新登录'}
         onClick={() => openAccountDialog({ kind: 'sign-in' })}
       />
-      {/* Also when the session has expired: nothing else takes its key off this computer. */}
+      {/* This stays when the session has expired: nothing else takes its key off this computer. */}
       {state.profile && (
         <Entry
           icon={LogOut}

@@ -85,7 +85,7 @@ export function SidebarAccountPanel({ onSettings, onSyncToPhone }: SidebarAccoun
 }
 
 function Owner({ state }: { state: AccountState }) {
-  // No name that would be replaced a moment later.
+  // A name that would be replaced a moment later is not shown.
   if (state.profile === undefined && !state.expired) return null;
   const name = displayName(state);
   const billing = currentBilling(state);

@@ -46,7 +46,7 @@ export async function checkIn(): Promise<void> {
   } catch (error) {
     showErrorToast({ msg: failureText(error, '') ? describeFailure(error).text : '签到失败' });
   }
-  // Also after a failure: the points may have come although the answer did not.
+  // The account is also read after a failure: the points may have come although the answer did not.
   await refreshAccount();
 }
 

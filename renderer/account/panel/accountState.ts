@@ -36,7 +36,7 @@ export interface AccountState {
   expired: boolean;
   /** The service did not answer it; a profile that was read before still stands. */
   isUnreachable: boolean;
-  /** Always those of `profile`, as are the rewards. */
+  /** They belong to `profile`, as do the rewards. */
   details: AccountDetails | null;
   rewards: RewardsStatus | null;
   dialog: AccountDialog | null;
@@ -76,7 +76,7 @@ export const closeAccountDialog = (): void => change({ dialog: null });
 
 /** Answers count only while this is what it was when they were asked for. */
 let generation = 0;
-/** The one whose profile is still on its way. */
+/** The generation whose profile is still on its way. */
 let awaited: number | undefined;
 
 function takeProfile(profile: AccountProfile | null): void {
@@ -188,7 +188,7 @@ export function followAccount(): () => void {
   window.addEventListener('online', refresh);
   const stops = [
     listenAppEvent(appEvents.BILLING_CHANGED, refresh),
-    // Also told when any window signs in or out.
+    // This is also told when any window signs in or out.
     desktopBridge.onAccessDefaultChanged(followCore),
   ];
   // What is drawn with the account's space has asked for it a moment ago.

@@ -18,6 +18,6 @@ export interface AccountDetails {
   welcome: 'available' | 'unbound' | 'claimed';
 }
 
-/** Made by a scan, and WeChat is still its only way in. */
+/** The account was made by a scan, and WeChat is still its only way in. */
 export const isWeChatOnly = (details: AccountDetails): boolean =>
   details.wechatBound && details.canSetPassword;

@@ -90,7 +90,7 @@ function ShopPage({ shop }: { shop: Shop }) {
       <footer
         className={classes(
           'flex min-h-13 items-center gap-3 py-1.5 pr-4 pl-6',
-          // Without an account there is nothing in it.
+          // Without an account the footer is empty.
           summary && 'border-t',
         )}
       >

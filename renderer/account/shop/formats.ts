@@ -3,10 +3,10 @@ import { appConfig } from '../../agent/bridge.ts';
 export const formatPoints = (points: number | undefined): string =>
   points?.toLocaleString('zh-CN', { maximumFractionDigits: 4 }) ?? '—';
 
-/** On orders and payments: ¥20.00. */
+/** Orders and payments show a price as ¥20.00. */
 export const formatPriceFen = (fen: number): string => `¥${(fen / 100).toFixed(2)}`;
 
-/** On cards and in the checkout: ¥20, but ¥19.90. */
+/** Cards and the checkout show ¥20, but ¥19.90. */
 export const formatYuan = (fen: number): string => formatPriceFen(fen).replace(/\.00$/, '');
 
 export const formatSeconds = (seconds: number): string =>

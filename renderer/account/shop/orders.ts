@@ -6,7 +6,7 @@ import type { OrderQuote } from './offers.ts';
 export const ORDER_UPDATED = '订单状态已更新。';
 const MAX_QR_LENGTH = 500_000;
 
-/** That of `pending` depends on how the order is paid. */
+/** `pending` is left out: what it is called depends on how the order is paid. */
 export const orderStateLabels = new Map([
   ['paid', '已到账'],
   ['refund_requested', '退款审核中'],

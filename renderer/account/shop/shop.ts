@@ -51,7 +51,7 @@ export class Shop {
   readonly #username: string;
   readonly #askSummary = latestOnly();
   #onChanged = () => {};
-  /** Ends with the close. */
+  /** Aborts when the shop closes. */
   #visit = AbortSignal.abort();
   /** Kept until the cloud answers, so that an order whose answer was lost is not made again. */
   #unanswered: { quoteText: string; requestId: string } | undefined;
@@ -152,7 +152,7 @@ export class Shop {
     this.#set({ message });
   }
 
-  /** One action at a time. The store is read, not what is drawn: that lags behind a double click. */
+  /** Runs one action at a time. It asks the store: what is drawn lags behind a double click. */
   async #runShopAction(
     action: () => Promise<void>,
     fallback = '连接中断，请先刷新核对订单。',

@@ -20,7 +20,7 @@ const methods = [
 interface CloudLoginPanelProps {
   /** Gets the cloud's provider and the model to start with, once the agent can use them. */
   onConfigured: (configured: ConfiguredModel) => Promise<void>;
-  /** Without a frame of its own. */
+  /** Draws the panel without a frame of its own. */
   embedded?: boolean;
 }
 
@@ -63,7 +63,7 @@ export function CloudLoginPanel({ onConfigured, embedded = false }: CloudLoginPa
           </button>
         ))}
       </fieldset>
-      {/* As high as the higher one, so that nothing moves between the two. */}
+      {/* Both ways in have the same height, so that nothing moves between them. */}
       <div className="mt-4 mb-3.5 grid min-h-[368px] content-center">
         {method === 'password' && (
           <PasswordLoginForm

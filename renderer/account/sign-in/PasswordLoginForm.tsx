@@ -185,7 +185,7 @@ export function PasswordLoginForm({
           仅在本机记住用户名。会话有效时，重新打开应用会自动登录。
         </span>
       </Checkbox>
-      {/* Always there, so that nothing moves when it has something to say. */}
+      {/* The line is always there, so that nothing moves when it has something to say. */}
       <p role="alert" className="-mb-2 min-h-[18px] text-xs text-text-danger">
         {alert}
       </p>

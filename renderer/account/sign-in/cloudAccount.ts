@@ -115,7 +115,7 @@ export async function forgetKeyLeftBehind(): Promise<void> {
 /** Takes the account's key and its models away from the agent. */
 export async function forgetCloudAccount(): Promise<void> {
   const removed = await Promise.allSettled([forgetProviderKey(), removeConfig(IMAGE_KEY, true)]);
-  // As long as a key may be left, its owner stays known.
+  // While a key may be left, its owner stays known.
   for (const attempt of removed) if (attempt.status === 'rejected') throw attempt.reason;
   await removeConfig(CLOUD_KEY_OWNER, false);
   const { providerId } = await acpReadDefaults();

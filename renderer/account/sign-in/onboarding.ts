@@ -26,7 +26,7 @@ export type GateState =
   | 'checking'
   | 'signed in'
   | 'signed out'
-  /** With what the agent said, when it answered at all. */
+  /** The failure holds what the agent said, when it answered at all. */
   | { failure: string | undefined };
 
 let early: Promise<boolean> | undefined;
@@ -58,7 +58,7 @@ export async function checkAccount(signal: AbortSignal): Promise<GateState> {
 }
 
 async function isReady(): Promise<boolean> {
-  // Asked at the same time, but not waited for when there is no session.
+  // This is asked at the same time, but not waited for when there is no session.
   const undoing = undoBrokenSignIn();
   const reading = acpReadDefaults();
   for (const asked of [undoing, reading]) asked.catch(() => undefined);

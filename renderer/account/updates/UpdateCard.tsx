@@ -46,7 +46,7 @@ function useOutcome(readyVersion: string | undefined) {
 }
 
 interface UpdateCardProps {
-  /** Without it the card checks for one. */
+  /** The card checks for a version when none is given. */
   readyVersion: string | undefined;
   onClose: () => void;
 }

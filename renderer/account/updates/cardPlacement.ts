@@ -7,7 +7,7 @@ const inCorner = { left: 12, bottom: 64, width: 256 };
 /** The account panel, where the screen has one. */
 export const findAnchor = () => document.querySelector('[data-orvane-notice-anchor]');
 
-/** Above the account panel where that is in sight and has room, else in the window's corner. */
+/** The card stands above the account panel, or in the window's corner where that has no room. */
 function placeAbove(anchor: Element | null): typeof inCorner {
   if (!anchor) return inCorner;
   const { left, top, bottom, width } = anchor.getBoundingClientRect();

@@ -11,7 +11,7 @@ import {
 import { isUserAudience } from './fileChanges.ts';
 import { getToolCallStatus, redactToolValue, titleCase, toolShortName } from './toolActivity.ts';
 
-/** Shown as they are. 已结束 and 待同步: nobody has told how it ended. */
+/** Shown in these words. 已结束 and 待同步 mean that nobody has told how the job ended. */
 export type JobState =
   | '派发中'
   | '待授权'

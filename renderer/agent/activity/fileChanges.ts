@@ -242,7 +242,7 @@ class OutputFiles {
   }
 }
 
-// Bounded, or a text full of opening marks would be read to its end for each of them.
+// The lengths are bounded, or a text full of opening marks would be read to its end for each.
 const LINK = /\[[^[\]\n]*\]\((?:<([^>\n]{0,1024})>|((?:[^()\n]|\([^()\n]{0,99}\)){0,1024}))\)/g;
 const QUOTED = /[`“「《]([^`“”「」《》\n]+)[`”」》]/g;
 const NAMED =

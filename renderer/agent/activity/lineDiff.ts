@@ -2,7 +2,7 @@ import { diffArrays } from 'diff';
 
 export interface FileChange {
   readonly kind: 'create' | 'edit' | 'delete';
-  /** As the tool gave it. */
+  /** The path as the tool gave it. */
   readonly path: string;
   /** Numbers of lines, when known. */
   readonly added?: number;

@@ -6,7 +6,7 @@ import { redactSecrets } from '../../../shared/secretPatterns.ts';
 
 /** One file that a turn changed, however often. */
 export interface ChangedFileEntry {
-  /** From the project folder on, when the file lies in it. */
+  /** The path begins at the project folder when the file lies in it. */
   readonly path: string;
   readonly changes: readonly FileChange[];
   /** The tool call of each change. */

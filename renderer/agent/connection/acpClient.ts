@@ -8,7 +8,7 @@ import type {
   SessionNotification,
   Stream,
 } from '@agentclientprotocol/sdk';
-// Before the protocol library, whose own checks would be compiled otherwise.
+// Must come before the protocol library, whose own checks would be compiled otherwise.
 import '../records/zod.ts';
 import { client } from '@agentclientprotocol/sdk';
 import type { NimbrelAcpClient } from './agentMethods.ts';

@@ -67,9 +67,7 @@ export function reconnectAcp(): void {
   restart('at once');
 }
 
-/**
- * After the computer's sleep: a connection that has outlived it stays, with all that goes on over it.
- */
+/** To be called after the computer's sleep: a connection that has outlived it goes on. */
 export async function reconnectUnlessAnswered(): Promise<void> {
   const kept = current;
   if (kept && (await isAnswered(kept.client))) return;
@@ -150,7 +148,7 @@ async function initialize({ connection }: AcpClient): Promise<InitializeResponse
             mcpHostCapabilities,
             customNotifications: true,
             recipeParameterRequests: true,
-            // In which it answers what the screens show as it stands.
+            // The agent answers in this language what the screens show as it stands.
             language: globalThis.document?.documentElement.lang,
           },
         },

@@ -62,12 +62,12 @@ export function getErrorMessage(error: unknown, fallback?: string): string {
 export const getAgentAnswer = (error: unknown): string | undefined =>
   typeof jsonRpcErrorOf(error).code === 'number' ? agentTextOf(error) : undefined;
 
-/** For requests that another agent server may not know, and that one can do without. */
+/** Forgives requests that another agent server may not know, and that one can do without. */
 export function passOverUnknownMethod(error: unknown): undefined {
   if (jsonRpcErrorOf(error).code !== METHOD_NOT_FOUND) throw error;
 }
 
-/** For the screens that show the agent's text, or `fallback` when it gave none. */
+/** Carries the agent's text, or `fallback` when it gave none. */
 export function toAgentError(error: unknown, fallback: string): Error {
   const text = agentTextOf(error);
   if (text) return new Error(text, { cause: error });

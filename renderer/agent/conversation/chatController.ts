@@ -51,7 +51,7 @@ export type SubmitOutcome =
 export interface SubmitCallbacks {
   /** Asked only for a session the store does not know. */
   readonly getCurrentSnapshot: () => AcpChatSessionSnapshot | undefined;
-  /** At most once for each message; never for one that was stopped. */
+  /** Called at most once for each message, and never for one that was stopped. */
   readonly onFinish: (outcome: SubmitOutcome) => void;
   /** Gets a changed message before anything is done with it. */
   readonly onEdited?: (message: Message) => void;
@@ -144,7 +144,7 @@ async function submitMessage(
     return;
   }
   const attemptId = crypto.randomUUID();
-  // Before any wait, a model switch included: a second message must find the session busy.
+  // Even a switch of the model comes later: a second message must find the session busy.
   acpChatSessionActions.startPromptAttempt(sessionId, attemptId);
   const endWatch = watchForRun(sessionId, () => {
     callbacks.onArrived?.();
@@ -308,7 +308,7 @@ function stop(sessionId: string): void {
   cancelPrompt(sessionId).catch((error: unknown) => {
     console.warn('Failed to cancel ACP prompt:', error);
   });
-  // Behind the stop, or the agent would take a question that is given up for a failed step.
+  // The stop goes first, or the agent would take a question that is given up for a failed step.
   setTimeout(() => cancelQuestions(sessionId));
 }
 

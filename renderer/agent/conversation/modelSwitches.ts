@@ -25,7 +25,7 @@ export interface ModelChange {
 export interface ModelSwitchState {
   /** Resolves to whether the switch succeeded. */
   readonly applying?: Promise<boolean> | undefined;
-  /** Oldest first. */
+  /** The oldest comes first. */
   readonly changes: readonly ModelChange[];
   /** Waiting for the session to become idle, or being applied. */
   readonly pending?: ModelSwitchRequest | undefined;

@@ -81,7 +81,7 @@ export class MessageAdapter {
   /** Tool calls and information requests that have a card. */
   #cards = new Set<string>();
   readonly #toolCalls = new Map<string, ToolCallState>();
-  /** By message id: what the agent has sent so far of a message sent into a running turn. */
+  /** What the agent has sent so far of messages sent into a running turn, by message id. */
   readonly #steerTexts: Map<string, string>;
 
   constructor(messages: SharedList<Message>, steerTexts: ReadonlyMap<string, string>) {
@@ -261,7 +261,7 @@ export class MessageAdapter {
     return this.#changed();
   }
 
-  /** For a message that keeps its id. */
+  /** The new message must have the id of the old one. */
   #replace(position: number, message: Message): AdapterResult[] {
     this.#messages = this.#messages.replace(position, message);
     return this.#changed();

@@ -1,5 +1,5 @@
 const TAIL_LENGTH = 64;
-/** Stay in a tail that is full: an answer goes on growing behind a notice or a steered message. */
+/** A full tail keeps so many items: an answer may go on growing behind a notice. */
 const STILL_CHANGING = 16;
 
 /**
@@ -44,7 +44,7 @@ export class SharedList<Item> {
       : new SharedList(this.#head, this.#tail.with(index - start, item));
   }
 
-  /** The same array each time. */
+  /** Answers the same array each time. */
   toArray(): readonly Item[] {
     this.#items ??= this.#head.length > 0 ? this.#head.concat(this.#tail) : this.#tail;
     return this.#items;

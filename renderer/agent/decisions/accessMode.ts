@@ -53,8 +53,8 @@ export async function takeBackAccess(): Promise<void> {
 }
 
 /**
- * For a session as it was stored. Nobody who uses this window has allowed it full access, and pages
- * or a call would act by it before the first message is sent.
+ * Takes full access from a session as it was stored: nobody who uses this window has allowed it,
+ * and pages or a call would act by it before the first message is sent.
  */
 export async function endStoredFullAccess({ id, nimbrel_mode, session_type }: Session) {
   if (nimbrel_mode !== 'auto' || fullAccess.has(id)) return;
@@ -158,7 +158,7 @@ export async function verifyComposerAccess(sessionId: string): Promise<void> {
     await assertFullAccessAllowed(sessionId).catch(() => fullAccess.delete(sessionId));
   }
   const { approval } = currentPolicy(sessionId, session.nimbrel_mode);
-  // Also when this window has changed nothing: another one may have.
+  // The mode is sent even if this window has changed nothing: another one may have.
   await setSessionMode(sessionId, approval);
   if (approval !== session.nimbrel_mode) setSessionModeMetadata(session, approval);
 }

@@ -132,7 +132,7 @@ function appOf({ sessionId, toolCall }: RequestPermissionRequest): string | unde
   return keyOfApp(sessionId, readToolCallNames(toolCall).extensionName);
 }
 
-/** Its page could ask without end, until somebody gives in. */
+/** The page of a refused app could ask without end, until somebody gives in. */
 function silenceApp({ request }: PendingPermission): void {
   const app = appOf(request);
   if (app === undefined) return;

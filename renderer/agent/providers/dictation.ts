@@ -18,7 +18,7 @@ export const dictationProviders = createStore<DictationProviders | undefined>(un
 
 let reading: Promise<DictationProviders> | undefined;
 
-/** Reads them anew. Callers that ask at the same time share one answer. */
+/** Reads the providers anew. Callers that ask at the same time share one answer. */
 export function getDictationConfig(): Promise<DictationProviders> {
   reading ??= getAcpClient()
     .then(({ nimbrel }) => nimbrel.dictationConfig_unstable({}))

@@ -50,7 +50,7 @@ export async function parseRecipeFromFile(content: string): Promise<Recipe> {
   return (await askAgent(failure, (nimbrel) => nimbrel.recipesParse_unstable({ content }))).recipe;
 }
 
-/** For others to open, so it holds no credential. */
+/** The link is for others to open, so it holds no credential. */
 export async function generateDeepLink(recipe: RecipeDraft): Promise<string> {
   return LINK_PREFIX + (await encodeRecipe(withoutCredentials(recipe)));
 }

@@ -25,7 +25,7 @@ function emptyCredentials(values: unknown): unknown {
   );
 }
 
-/** `https://ann:pass@host/mcp?api_key=x`, and `--api-key=x` among the words of a command. */
+/** Finds `https://ann:pass@host/mcp?api_key=x`, and `--api-key=x` among words of a command. */
 function withoutSecrets(text: string): string {
   return text
     .replaceAll(/(:\/\/)[^/?#\s]*@/g, '$1')

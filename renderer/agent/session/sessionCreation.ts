@@ -15,9 +15,9 @@ import type { Session } from './sessions.ts';
 import type { SetView } from '../views.ts';
 
 export interface CreateSessionOptions {
-  /** Exactly these extensions, even when there are none. */
+  /** The session gets exactly these extensions, even when there are none. */
   readonly extensionConfigs?: readonly ExtensionConfig[] | undefined;
-  /** The enabled ones of these; when none is, and for a recipe, the agent's own choice. */
+  /** It gets the enabled ones of these; when none is, and for a recipe, the agent chooses. */
   readonly allExtensions?: readonly (ExtensionConfig & { enabled: boolean })[] | undefined;
   readonly recipeId?: string | undefined;
   /** The text of a recipe link behind its prefix. */

@@ -234,7 +234,7 @@ export function followQuestion(
   });
 }
 
-/** All over one connection: behind another one the agent would not tell what goes on. */
+/** All of it goes over one connection: over another one the agent would not tell what goes on. */
 async function loadSession(sessionId: string): Promise<LoadedSession> {
   const { connection, nimbrel } = await getAcpClient();
   const { session } = await nimbrel.sessionInfo_unstable({ sessionId });
@@ -314,7 +314,7 @@ export async function acpTruncateConversation(
   await nimbrel.sessionConversationTruncate_unstable({ sessionId, truncateFrom, _meta });
 }
 
-/** The id of a copy; with `before`, only of what was said before that message. */
+/** Copies a session, up to the message `before` if one is given, and answers the copy's id. */
 export async function acpForkSession(sessionId: string, before?: Place): Promise<string> {
   const { cwd } = await fetchSessionInfo(sessionId);
   const answer = await request('session/fork', forkResponse, {

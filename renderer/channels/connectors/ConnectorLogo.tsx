@@ -33,7 +33,7 @@ function findMark(name: string): Art | undefined {
   return id && connectorMarks[id];
 }
 
-/** The same for the same name. */
+/** A name has the same hue everywhere. */
 function hueOf(name: string): number {
   return Array.from(name).reduce((hue, sign) => (hue * 31 + sign.charCodeAt(0)) % 360, 0);
 }

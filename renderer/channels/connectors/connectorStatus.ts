@@ -11,7 +11,7 @@ import { parsePausedConnectors } from './connectors.ts';
 /** `paused`: connected, but the account keeps it from the agent. */
 export type ConnectorState = 'connected' | 'expired' | 'paused';
 
-/** One without a state is not connected. */
+/** A connector without a state is not connected. */
 export type ConnectorStatus = Readonly<Partial<Record<ConnectorId, ConnectorState | undefined>>>;
 
 const officeStates = z.record(z.string(), z.object({ state: z.string() }));

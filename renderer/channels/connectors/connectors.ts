@@ -8,7 +8,7 @@ import type { ExtensionConfig } from '../../agent/extensions/extensions.ts';
 import { anyMap } from '../../agent/records/zod.ts';
 import type { WorkbenchRequester } from '../../shell/workbenchRequest.ts';
 
-/** One that the core serves on this machine: all but Sorvel. */
+/** A connector that the core serves on this machine: all but Sorvel. */
 export type LocalConnectorId = Exclude<ConnectorId, 'sorvel'>;
 
 export function isLocalConnector(value: unknown): value is LocalConnectorId {
@@ -28,7 +28,7 @@ export function matchesConnectorQuery(id: ConnectorId, query: string): boolean {
 
 const ownConnectors = ['orvane-channels', 'orvane-sorvel'];
 
-/** One that the user added as a connector of their own. */
+/** An extension that the user added as a connector of their own. */
 export function isUserExtension({ type, name, bundled }: ExtensionConfig): boolean {
   const isShipped = bundled === true || type === 'builtin' || type === 'platform';
   return !isShipped && !name.startsWith('orvane-browser') && !ownConnectors.includes(name);

@@ -47,7 +47,7 @@ function useAccount(): string | undefined {
   return signedIn && account && signedIn !== account ? undefined : account;
 }
 
-/** As in the style of the dock. */
+/** The style of the dock has the same width. */
 const LIES_OVER_THE_CHAT = '(width < 1081px)';
 
 /**

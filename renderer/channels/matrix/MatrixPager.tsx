@@ -3,7 +3,6 @@ import { classes } from '../../shell/classes.ts';
 import { IconButton } from '../../shell/ui/IconButton.tsx';
 import type { MatrixPagedQueryState } from './matrixQueries.ts';
 
-/** Turns the pages of a list. */
 export function MatrixPager({ query }: { query: MatrixPagedQueryState }) {
   const { data, former, loading, page, turn, reload } = query;
   const shown = data ?? former;

@@ -65,7 +65,7 @@ type PagedOperation = {
 export interface MatrixPagedQueryState<
   Answer = MatrixPage<unknown>,
 > extends MatrixQueryState<Answer> {
-  /** From 1. */
+  /** Counts from 1. */
   readonly page: number;
   readonly turn: (page: number) => void;
 }

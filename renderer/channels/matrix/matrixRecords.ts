@@ -41,7 +41,7 @@ export function parseMatrixUtcTime(text = ''): number | undefined {
   return Number.isNaN(time) ? undefined : time;
 }
 
-/** Shows such a text in local time. */
+/** Shows a UTC text in local time. */
 export const formatMatrixUtcTime = (text?: string): string =>
   format(parseMatrixUtcTime(text) ?? NaN);
 

@@ -8,9 +8,9 @@ import type { MatrixTabKey, MatrixWorkspace } from './matrixWorkspace.ts';
 import type { PublishDraft } from './publish/publishDraft.ts';
 
 interface LoadedSummary {
-  /** None before the first load and after a failed one. */
+  /** Missing before the first load and after a failed one. */
   readonly info?: MatrixWorkspaceSummary | undefined;
-  /** The last one, for the screen that is to come back with what was typed there. */
+  /** The last summary, for the screen that is to come back with what was typed there. */
   readonly former?: MatrixWorkspaceSummary;
   readonly epoch: number;
   readonly isLoading: boolean;

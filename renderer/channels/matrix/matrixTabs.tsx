@@ -15,7 +15,7 @@ export interface MatrixTab {
   readonly Screen: ComponentType;
 }
 
-/** In the order of the navigation, which leaves out "compose": the header's button leads there. */
+/** The tabs as the navigation shows them. It leaves out "compose", which has a button. */
 export const matrixTabs: readonly MatrixTab[] = [
   { key: 'overview', title: '运营总览', Screen: OverviewTab },
   { key: 'accounts', title: '账号矩阵', Screen: AccountsTab },

@@ -235,7 +235,7 @@ interface ProfileNotesProps extends Pick<
   OpsAccountDetailProps,
   'row' | 'space' | 'sessionId' | 'quote'
 > {
-  /** As they are stored. */
+  /** The notes as they are stored. */
   notes: OpsProfileNotes;
   onSaved: () => void;
 }

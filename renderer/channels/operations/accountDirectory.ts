@@ -34,7 +34,7 @@ export interface OpsSpace {
 
 export interface OpsDirectory {
   readonly accounts: readonly OpsAccountRow[];
-  /** The same accounts before anybody looked at what is paused. */
+  /** The accounts before anybody looked at what is paused. */
   readonly read: readonly OpsAccountRow[];
   /** What could not be read. Its accounts are those that were known before. */
   readonly errors: readonly OpsArea[];
@@ -94,7 +94,7 @@ function accountsIn(payload: unknown): Set<string> {
   return new Set(names);
 }
 
-/** By account: a space has many of both, so nobody looks through all requests for each account. */
+/** The requests of each account, sorted once: a space has many of both. */
 const sortedReviews = new WeakMap<Reviews, ReadonlyMap<string, Reviews>>();
 
 function reviewsOf({ authId }: MatrixAccount, type: MatrixAccountType, reviews: Reviews): Reviews {

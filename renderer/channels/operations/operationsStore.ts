@@ -146,7 +146,7 @@ export function subscribeOpsStore(listener: () => void): () => void {
 
 export const useOpsStore = (): OpsStoreState => useSyncExternalStore(subscribeOpsStore, state.get);
 
-/** The same for a panel that shows the accounts. */
+/** The state for a panel that shows the accounts. */
 export function useOpsDirectory(): OpsStoreState {
   useEffect(() => {
     viewers += 1;

@@ -6,7 +6,7 @@ export interface ListedAccount {
   readonly row: OpsAccountRow;
   readonly title: string;
   readonly subtitle: string;
-  /** In lower case. */
+  /** What a search looks through, in lower case. */
   readonly searched: string;
 }
 

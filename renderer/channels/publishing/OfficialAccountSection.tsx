@@ -76,7 +76,7 @@ function describeAccount(state: OfficialAccountState): string {
   return state.manual ? '本机已保存公众号授权' : '未连接';
 }
 
-/** Only for who has connected an account in both ways. */
+/** Shown to whoever has connected an account in both ways. */
 function AccountChoice({ desk: { officialAccount, actions } }: { desk: PublishingDesk }) {
   const state = useStore(officialAccount.state);
   const isBusy = useStore(actions.isBusy);

@@ -47,7 +47,7 @@ export function chosenAccount(state: OfficialAccountState): ChosenAccount | unde
   return manual && { account: manual.account };
 }
 
-/** Another one for each account and each way in which it is authorised. */
+/** Each account has one key for each way in which it is authorised. */
 export const accountKey = ({ authorization, account }: ChosenAccount): string =>
   `${authorization ?? 'manual'}:${account}`;
 
@@ -81,7 +81,7 @@ export function createOfficialAccount(
   const nothingSent = { cover: '', coverPicture: undefined, sent: undefined };
   const startReading = latestOnly();
 
-  /** As far as can be told now. */
+  /** Whether the account is connected, as far as can be told now. */
   async function isConnected({ authorization, account }: ChosenAccount): Promise<boolean> {
     try {
       const status = authorization

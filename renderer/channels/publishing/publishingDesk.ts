@@ -25,7 +25,7 @@ interface DeskState {
   readonly drafts: PublishingDrafts;
   /** They are kept only as long as the desk is open. */
   readonly attachments: Readonly<Record<PublishingChannel, readonly File[]>>;
-  /** Those lists of them that were exported. */
+  /** The lists of attachments that were exported. */
   readonly exported: readonly (readonly File[])[];
   /** Nothing when the list cannot be read. */
   readonly tasks: readonly WorkbenchTask[] | undefined;
@@ -42,7 +42,7 @@ function readTasks(key: string): readonly WorkbenchTask[] | undefined {
 }
 
 function explainFailure(error: unknown): string {
-  // It was moved or changed after it had been chosen.
+  // The file was moved or changed after it had been chosen.
   if (error instanceof DOMException) return '无法读取所选文件，请重新添加。';
   return coreErrorText(error) || '渠道操作未完成，请重试。';
 }

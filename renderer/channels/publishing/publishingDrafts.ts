@@ -5,7 +5,7 @@ import { storeText } from '../../lib/localTexts.ts';
 export interface PublishingDraft {
   readonly title: string;
   readonly body: string;
-  /** For whoever publishes it by hand. */
+  /** Notes for whoever publishes the text by hand. */
   readonly notes: string;
   /** Someone has confirmed title, body and attachments. */
   readonly approved: boolean;

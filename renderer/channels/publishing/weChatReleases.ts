@@ -72,7 +72,7 @@ const massStates: ReadonlyMap<string, string> = new Map([
 
 interface Submission {
   readonly cancelled?: boolean;
-  /** It went out before. */
+  /** The draft went out before. */
   readonly existing?: boolean;
   readonly publishId?: string;
   readonly msgId?: string;

@@ -105,7 +105,7 @@ function AccountCard() {
       }
     });
     if (!isDone) return false;
-    // Also what the first reading of the former state has said meanwhile.
+    // This also clears what the first reading of the former state has said meanwhile.
     showError('');
     change(true);
     setFormOpen(false);
@@ -180,7 +180,7 @@ function AccountCard() {
 interface ConnectFormProps {
   isBusy: boolean;
   showError: (text: string) => void;
-  /** Without `proxy` to the main site. Answers whether it has worked. */
+  /** Connects to the main site when there is no `proxy`. Answers whether it has worked. */
   connect: (apiKey: string, proxy: string | undefined) => Promise<boolean>;
 }
 
@@ -202,7 +202,7 @@ function ConnectForm({ isBusy, showError, connect }: ConnectFormProps) {
       return;
     }
     clearKey();
-    // It was disabled meanwhile, which has taken the focus away.
+    // The field was disabled meanwhile, which has taken the focus away.
     if (!(await connect(key, proxy))) keyInput.current?.focus();
   }
 

@@ -2,6 +2,6 @@ import { createSessionMarks } from '../../lib/sessionMarks.ts';
 
 const marks = createSessionMarks('sorvel', () => sessionStorage);
 
-/** It was begun in the Sorvel app. Only the window in which it was begun knows. */
+/** Only the window in which such a session was begun knows that it belongs to the Sorvel app. */
 export const markSorvelSession = marks.mark;
 export const isSorvelSession = marks.has;

@@ -14,9 +14,9 @@ const SHORT_VALUE = 40;
 /** More than fits into a line. All of a large file in one line would take long to lay out. */
 const CLOSED_LENGTH = 400;
 
-/** They say what runs and where. */
+/** These arguments say what runs and where. */
 const decisiveLabels = new Set([COMMAND, '文件', '文件夹', '取用页面', '工作目录', '网址']);
-/** So do these, by the names of other tools. */
+/** Arguments of other tools that say so have such names. */
 const PROGRAM = /(?:code|function|expression|javascript|script|command|cmd|sql|args|argv)$/i;
 
 /** What people read, and no program runs. A `text` may be typed into a terminal. */
@@ -35,7 +35,7 @@ interface ApprovalArgumentFieldProps {
   isHidden: (field: string) => boolean;
   /** The call looks through a folder: its path names no file. */
   isFolder?: boolean;
-  /** Of a tool that is not the application's: nobody knows what its texts do. */
+  /** The tool is not the application's own: nobody knows what its texts do. */
   isForeign?: boolean;
 }
 
@@ -78,7 +78,7 @@ export function ApprovalArgumentField({
   const shown = isCut ? `${text.slice(0, CLOSED_LENGTH)}…` : text;
   const valueClass = classes(
     'min-w-0 font-mono text-xs leading-5 wrap-anywhere [text-autospace:no-autospace]',
-    // In the order in which a shell reads it, also between letters that run from the right.
+    // A shell reads the signs in this order, also between letters that run from the right.
     isDecisive && '[unicode-bidi:bidi-override]',
   );
   return (

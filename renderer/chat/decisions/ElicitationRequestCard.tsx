@@ -45,10 +45,10 @@ const elicitationRequestMessages = defineMessages({
   },
 });
 
-/** As long as the agent's side waits. */
+/** The agent's side waits as long. */
 const elicitationTimeoutSeconds = 300;
 const LAST_MINUTE = 60;
-/** As the agent names itself when it asks. No extension gets this name. */
+/** The agent names itself so when it asks. No extension gets this name. */
 const OWN_NAME = 'Orvane';
 
 function formatCountdown(seconds: number): string {
@@ -73,7 +73,7 @@ function useCountdown(isRunning: boolean): number {
 
 interface ElicitationRequestCardProps {
   actionRequiredContent: ActionRequiredPart<ElicitationData>;
-  /** In the composer's card, which names who asks only when it is not the application. */
+  /** Set in the composer's card, which names who asks only when it is not the application. */
   compact?: boolean;
   isCancelledMessage: boolean;
   /** The request was answered. */
@@ -132,7 +132,7 @@ export function ElicitationRequestCard({
     );
   }
 
-  // Or a server could ask for the application's password in the application's name.
+  // No server may ask for the application's password in the application's name.
   const isForeign = data.requester !== undefined && data.requester !== OWN_NAME;
   const question =
     showHiddenInText(data.message) || formatMessage(elicitationRequestMessages.defaultMessage);
@@ -174,7 +174,7 @@ export function ElicitationRequestCard({
 
 function Requester({ name }: { name: string }) {
   const { formatMessage } = useIntl();
-  // Isolated, or a name in another script could turn the words around it.
+  // `bdi` keeps a name in another script from turning the words around it.
   const requester = <bdi>{showHiddenInText(name)}</bdi>;
   return (
     <div className="text-xs text-text-secondary">

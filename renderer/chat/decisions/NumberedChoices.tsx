@@ -15,7 +15,7 @@ interface NumberedChoicesProps {
   /** Draws the first choice as the filled button of the group. */
   isFirstFilled?: boolean;
   disabled?: boolean;
-  /** They follow others that had the focus, and take it unless it has gone elsewhere. */
+  /** The buttons follow others that had the focus, and take it unless it has gone elsewhere. */
   takesFocus?: boolean;
 }
 
@@ -34,7 +34,7 @@ function useIsUnread(): boolean {
   return isUnread;
 }
 
-/** None of the buttons: a key that is still held down must not press one. */
+/** The group gets the focus, none of its buttons: a key still held down must not press one. */
 const takeFocus = (choices: HTMLFieldSetElement | null) => {
   if (document.activeElement === document.body) choices?.focus({ preventScroll: true });
 };

@@ -82,7 +82,7 @@ export function checkField(field: FormField, value: FormValue | undefined): Form
   if (value === undefined || value === '')
     return isRequired ? { rule: 'fieldRequired' } : undefined;
   if (kind === 'text' && typeof value === 'string') {
-    // Counted as schemas count: by characters, not by code units.
+    // Schemas count characters, not code units.
     const length = Array.from(value).length;
     if (minLength !== undefined && length < minLength)
       return { rule: 'minLength', limit: minLength };

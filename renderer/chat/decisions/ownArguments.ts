@@ -82,7 +82,7 @@ const ownLabels: ReadonlyMap<string, string> = new Map([
   ['submit', '随后按回车'],
   ['values', '选项'],
   ['paths', FILE],
-  // Of a web page; the browser's own words stand above it.
+  // What the model calls an element of a web page; the browser's own words stand above it.
   ['element', '模型的说法'],
   ['startElement', '模型说的起点'],
   ['endElement', '模型说的终点'],
@@ -183,7 +183,7 @@ const descriptions = {
   scope: choiceOf({ personal: '所有任务', project: '仅此文件夹' }),
 };
 
-/** Nothing for any other argument, or one of another form. */
+/** The argument as people would say it; nothing for any other one, or one of another form. */
 export function describeOwnArgument(field: string, value: unknown): string | undefined {
   if (typeof value === 'boolean') return value ? '是' : '否';
   const description = Object.hasOwn(descriptions, field)

@@ -6,7 +6,7 @@ const NONE: never[] = [];
 
 interface JobFilesProps {
   summary: string;
-  /** The work that led to it, where that is known. */
+  /** The work that led to the result, where that is known. */
   messages?: readonly Message[] | undefined;
 }
 

@@ -18,14 +18,14 @@ export function describeJobs(jobs: readonly DelegationJob[]): string {
   return countIn(jobs, '已完成') === jobs.length ? '已完成' : '已结束';
 }
 
-/** The newest turn first. */
+/** The newest turn comes first. */
 export function groupJobsByTurn(
   attempts: DelegationParse['attempts'],
 ): [number, DelegationJob[]][] {
   return [...Map.groupBy(attempts.values(), ({ turn }) => turn)].reverse();
 }
 
-/** Its sub-agent was given another task afterwards. */
+/** The job's sub-agent was given another task afterwards. */
 export const isSuperseded = (job: DelegationJob, latest: DelegationParse['latest']): boolean =>
   job.id !== '' && latest.get(job.id) !== job;
 

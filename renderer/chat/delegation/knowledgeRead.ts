@@ -26,7 +26,7 @@ function snippetOf(hit: unknown): string[] {
   const title = hit['title'] || (isObject(file) && file['name']);
   if (typeof text !== 'string' || typeof title !== 'string' || !title) return [];
   const header = [title, isScalar(source) && source, isScalar(position) && `位置 ${position}`];
-  // Masked before it is cut: half a secret would not be recognised.
+  // The text is masked before it is cut: half a secret would not be recognised.
   const masked = redactSecrets(text);
   const shown = masked.length > HIT_LENGTH ? `${masked.slice(0, HIT_LENGTH)}…` : masked;
   return [`${header.filter(Boolean).join(' · ')}\n${shown}`];

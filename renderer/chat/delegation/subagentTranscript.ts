@@ -143,7 +143,7 @@ export function parseSubagentTranscript(
       }
     }
   }
-  // The result of an earlier task, while the new one has not arrived.
+  // The result is that of an earlier task, while the new one has not arrived.
   if (job.attempt > 1 && taskPositions.size < job.attempt) complete = false;
   const delivery =
     complete && rows.at(-1)?.kind === '结果'

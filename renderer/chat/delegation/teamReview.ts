@@ -3,7 +3,7 @@ import { createStore, type Store } from '../../lib/store.ts';
 import { storeText } from '../../lib/localTexts.ts';
 
 export type ReviewMark = '已审阅' | '拟返工';
-/** By the id of the call that started the job. */
+/** The keys are the ids of the calls that started the jobs. */
 export type ReviewMarks = Readonly<Record<string, ReviewMark>>;
 
 /** What the user has noted on this computer about the results of one chat's sub-agents. */
@@ -29,7 +29,7 @@ function readMarks(key: string): ReviewMarks {
   }
 }
 
-/** Gives the warning, if any. */
+/** Answers a warning when the marks could not be stored. */
 function storeMarks(key: string, marks: ReviewMarks): string {
   try {
     storeText(key, JSON.stringify(marks));

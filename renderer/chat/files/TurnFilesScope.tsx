@@ -6,7 +6,7 @@ import type { GeneratedImage } from '../messages/generatedImages.ts';
 import { findHeldImage } from './deliveries.ts';
 
 interface TurnFilesScopeProps {
-  /** Those of the turn. */
+  /** The messages of the turn. */
   messages: readonly Message[];
   images: readonly GeneratedImage[];
   children: ReactNode;

@@ -16,14 +16,14 @@ const MAX_OPENED = 12;
 export interface ProjectPaths {
   readonly root: string;
   readonly paths: readonly string[];
-  /** Those of them that a turn only names: they are its work when they have changed since `start`. */
+  /** The turn only names these paths: they are its work when they have changed since `start`. */
   readonly named: ReadonlySet<string>;
   readonly start?: number | undefined;
 }
 
 /**
- * Null for a file that is gone or has not changed since then; nothing for one that the window cannot
- * ask about.
+ * The size of a file; null for one that is gone or has not changed since `changedSince`, nothing
+ * for one that the window cannot ask about.
  */
 export async function measureFile(
   root: string,
@@ -53,14 +53,14 @@ export function findHeldImage(images: readonly GeneratedImage[], root: string, p
   );
 }
 
-/** The first file, and the first office document of each other kind. */
+/** Keeps the first file, and the first office document of each other kind. */
 export function collapseFiles(paths: readonly string[]): string[] {
   const offered = paths.filter((path, index) => index === 0 || OFFICE.test(path));
   const kinds = offered.map(fileKindLabel);
   return offered.filter((path, index) => kinds.indexOf(fileKindLabel(path)) === index);
 }
 
-/** In the order of opening: the first document comes last, and so is the one in front. */
+/** The documents in the order of opening: the first comes last, and so is the one in front. */
 export async function findDocumentsToOpen(candidates: ProjectPaths): Promise<string[]> {
   const documents = candidates.paths.filter((path) => OPENED_BY_ITSELF.test(path));
   const paths = documents.slice(-MAX_OPENED);

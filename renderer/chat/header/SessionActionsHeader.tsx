@@ -46,7 +46,7 @@ export function SessionActionsHeader({
         'flex h-12 shrink-0 items-center gap-1 pr-36 pl-4',
         // The window's buttons then stand over the panel.
         'has-[[data-workspace-toggle][aria-pressed=true]]:pr-3',
-        // Beside the controls over the corner of the window, on their line.
+        // The title stands beside the controls over the corner of the window, on their line.
         !isNavExpanded && 'pb-4 pl-34',
         className,
       )}

@@ -28,7 +28,7 @@ const OPEN_FILE_LINK = /\[([^\]\n]*)\]\(<?(?:[a-z]:[\\/]|file:\/\/)[^)\n]*$/i;
 
 interface AnswerTextProps {
   text: string;
-  /** More of it is on its way. */
+  /** More of the answer is on its way. */
   growing?: boolean;
   contentRef?: RefObject<HTMLDivElement | null>;
 }

@@ -81,7 +81,7 @@ interface AssistantMessageProps {
   hideTimestamp: boolean;
   /** One for each tool call of the message. */
   toolStates: readonly ToolCallState[];
-  /** By tool call id. */
+  /** The keys are tool call ids. */
   toolNotifications: ReadonlyMap<string, readonly ToolNotification[]>;
   /** The question of the message stands in the step that it is about. */
   toolConfirmationShownInline: boolean;

@@ -36,7 +36,7 @@ interface CopyMessageButtonProps {
   text: string;
   /** The drawn message: other programs get its formatting. */
   contentRef?: RefObject<Element | null> | undefined;
-  /** Only an icon. */
+  /** Shows only an icon. */
   compact?: boolean;
 }
 

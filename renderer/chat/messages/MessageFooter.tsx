@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { classes } from '../../shell/classes.ts';
 
 interface MessageFooterProps {
-  /** Such as the time. */
+  /** Stands there while the buttons are hidden, such as the time. */
   resting?: ReactNode;
   className?: string;
   /** What can be done with the message. */

@@ -108,7 +108,7 @@ function notificationsOf(piece: ConversationPiece, all: Notifications): Notifica
 
 interface MessageListProps extends ConversationScope {
   messages: readonly Message[];
-  /** By tool call id. */
+  /** The keys are tool call ids. */
   toolCallNotifications: Notifications;
   /** The agent works. */
   isStreamingMessage: boolean;

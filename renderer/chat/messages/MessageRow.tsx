@@ -92,7 +92,7 @@ function ModelChange({ from, to }: { from: RowModelInfo; to: RowModelInfo }) {
 
 interface MessageRowProps {
   row: ConversationRow;
-  /** By tool call id. */
+  /** The keys are tool call ids. */
   notifications: ReadonlyMap<string, readonly ToolNotification[]>;
   /** Its turn is over, and has no other answer. */
   isLastWords?: boolean;

@@ -78,7 +78,7 @@ function Rows({ rows, notifications, lastWords }: RowsProps) {
 
 interface TaskTurnProps {
   turn: Turn;
-  /** By tool call id. */
+  /** The keys are tool call ids. */
   notifications: Notifications;
 }
 
@@ -132,7 +132,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
     summarizedFiles.length < (changedFiles?.length ?? 0) &&
     summarizedFiles.some(isDocument);
   const member = expert ?? employee;
-  // Below the name; a face is wider than our sign.
+  // The answer begins below the name; a face is wider than our sign.
   const indent = member ? 'pl-8' : 'pl-7';
   const jobs = rows.flatMap(({ context }) => context.toolStates.flatMap(({ job }) => job ?? []));
   // A notice or the fold may cut a turn: each image stands in the piece that made it.
@@ -208,7 +208,7 @@ export const TaskTurn = memo(function TaskTurn({ turn, notifications }: TaskTurn
         <Rows rows={[latestOutput]} notifications={notifications} lastWords={lastWords} />
       )}
       {jobs.length > 0 && <AgentChips jobs={jobs} />}
-      {/* Not among the steps: folding those away would hide an app, or end it. */}
+      {/* Apps do not stand among the steps: folding those away would hide an app, or end it. */}
       {apps.map((app) => (
         <McpAppEmbed key={app.id} {...app} sessionId={sessionId} />
       ))}

@@ -6,7 +6,7 @@ import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 
 interface ThinkingSectionProps {
   content: string;
-  /** More of it is on its way. */
+  /** More of the reasoning is on its way. */
   growing?: boolean;
 }
 

@@ -56,7 +56,7 @@ function readUsage(usage: MessageUsage | undefined) {
 interface UsageTooltipRowProps {
   label: string;
   value: string;
-  /** Part of the row above it. */
+  /** The row belongs to the one above it. */
   sub?: boolean;
 }
 

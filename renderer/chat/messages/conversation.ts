@@ -35,7 +35,7 @@ export interface Turn {
   readonly isComplete: boolean;
 }
 
-/** From top to bottom. */
+/** What is drawn of a conversation, from top to bottom. */
 export type ConversationPiece =
   | { readonly kind: 'row'; readonly key: string; readonly row: ConversationRow }
   | { readonly kind: 'turn'; readonly key: string; readonly turn: Turn }
@@ -65,11 +65,11 @@ interface ConversationOptions {
   readonly modelChanges: readonly ModelChange[];
   /** The agent works. */
   readonly isBusy: boolean;
-  /** It did so for another window when the session was loaded. */
+  /** The agent worked for another window when the session was loaded. */
   readonly runsElsewhere?: boolean | undefined;
-  /** Also the middle of a long conversation. */
+  /** The middle of a long conversation is shown, too. */
   readonly isRevealed: boolean;
-  /** What the chips of sub-agents tell instead. */
+  /** Messages that the chips of sub-agents stand for. */
   readonly notices?: ReadonlySet<Message>;
 }
 

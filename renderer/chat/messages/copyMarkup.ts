@@ -4,7 +4,7 @@
  */
 export function markupToCopy(element: Element): string {
   const copy = document.createElement('div');
-  // Of a whole turn the answer, which stands last.
+  // Only the answer of a whole turn is copied. It stands last.
   const text = [...element.querySelectorAll('.agent-message-bubble')].at(-1) ?? element;
   copy.append(...text.cloneNode(true).childNodes);
   for (const file of copy.querySelectorAll('.ov-inline-file')) file.replaceWith(file.textContent);

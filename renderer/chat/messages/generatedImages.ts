@@ -25,7 +25,7 @@ const isImage = (item: ToolResultContent): item is ImageContent =>
 
 /** The images that the tools of a turn gave to the user, in their order. */
 export function collectGeneratedImages(messages: readonly Message[]): GeneratedImage[] {
-  /** By tool call; the path is empty for a generated image. */
+  /** The path of each tool call's picture; it is empty for a generated image. */
   const screenshots = new Map<string, string>();
   const images: GeneratedImage[] = [];
   for (const message of messages) {

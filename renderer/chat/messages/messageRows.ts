@@ -82,7 +82,7 @@ function previousModels(messages: readonly Message[]): (RowModelInfo | null)[] {
 
 type IsActive = (confirmation: ToolConfirmation) => boolean;
 
-/** By tool call; a question that still waits wins over those answered before it. */
+/** The question of each tool call; one that still waits wins over those answered before. */
 function collectConfirmations(
   messages: readonly Message[],
   isActive: IsActive | undefined,
@@ -120,7 +120,7 @@ export function buildMessageRowContexts(
 
   const responses = new Map<string, { index: number; response: ToolResponsePart }>();
   const contexts: MessageRowContext[] = [];
-  // From the end: a response belongs to a request in an earlier message.
+  // This goes from the end: a response belongs to a request in an earlier message.
   for (let index = messages.length - 1; index >= 0; index--) {
     const message = messages[index]!;
     const toolStates = getToolRequests(message).map(({ id, metadata }): ToolCallState => {

@@ -31,7 +31,7 @@ export interface TurnSummary {
   readonly answer: readonly ConversationRow[];
   /** Without an answer, what was said or shown last among the steps. */
   readonly latestOutput: ConversationRow | undefined;
-  /** The same once the turn is over: some models say their last words beside a call. */
+  /** `latestOutput` of a turn that is over: some models say their last words beside a call. */
   readonly lastWords: ConversationRow | undefined;
   /** There is something to fold away. */
   readonly hasSteps: boolean;
@@ -183,12 +183,12 @@ export function elapsedSeconds(turn: Turn, runningMs: number | undefined): numbe
 }
 
 interface TurnCost {
-  /** Of the whole turn, so only its last piece has them. */
+  /** They count the whole turn, so only its last piece has them. */
   readonly receipts: UsageReceipts | undefined;
   readonly model: string | undefined;
 }
 
-/** For answers that cost points. How many is settled by the account. */
+/** What tells the points of an answer; nothing when it costs none. */
 export function turnCost(turn: Turn, hasImages: boolean): TurnCost | undefined {
   const { rows, messages, isComplete } = turn;
   const answers = rows.map(({ message }) => message).filter(({ role }) => role === 'assistant');

@@ -24,7 +24,7 @@ interface AttachedMaterial {
 
 /** What people see of a message that carries more for the agent. */
 export interface UserMessageText {
-  /** As it was sent. */
+  /** The text as it was sent. */
   readonly stored: string;
   /** What is shown as text. */
   readonly body: string;

@@ -18,7 +18,7 @@ export interface UsageReceipts {
   readonly delegated: boolean;
 }
 
-/** Nothing for a failed call, which costs nothing. */
+/** The request that made an image; none for a failed call, which costs nothing. */
 function imageReceipt({ toolResult: { value } }: ToolResponsePart): unknown[] {
   if (!value || value.isError) return [];
   const output = value.structuredContent;

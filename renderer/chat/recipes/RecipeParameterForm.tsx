@@ -51,7 +51,7 @@ interface RecipeParameterFormProps {
   onClose: () => void;
 }
 
-/** For a button in place of the one that was pressed, or the keyboard would stand nowhere. */
+/** Focuses the button that takes the place of the pressed one: the keyboard would stand nowhere. */
 const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
 
 /** Asks for the parameters of a recipe before it starts. */
@@ -193,7 +193,7 @@ function ParameterInput({ id, parameter, value, onChange }: Omit<ParameterFieldP
   return (
     <Input
       id={id}
-      // As high as its text: a link may have filled it in, and all of that is sent.
+      // The field is as high as its text: a link may have filled it in, and all of that is sent.
       {...(isNumber ? { type, step: 'any' } : { render: <textarea rows={1} /> })}
       className={isNumber ? '' : 'field-sizing-content h-auto min-h-9 resize-none py-1.5'}
       value={value}

@@ -68,8 +68,8 @@ const recipeWarningModalMessages = defineMessages({
 });
 
 /**
- * Its address and keys stay with the configured extension. Later runs have one that is off only when
- * the answer says so.
+ * The extension's address and keys stay with the configured one. Later runs have an extension that
+ * is off only when the answer says so.
  */
 function allow(
   { type, name, available_tools }: RecipeExtension,
@@ -230,7 +230,7 @@ export function RecipeWarningModal({
   );
 }
 
-/** As the agent reads it: formatted text would leave comments and the like out. */
+/** Shows a text as the agent reads it: formatted, it would lose comments and the like. */
 function RecipeText({ label, text }: { label: string; text: string }) {
   return (
     <div>

@@ -17,7 +17,7 @@ export function outline(value: unknown): string[] {
   });
 }
 
-/** Says nothing to the agent. */
+/** Such a value says nothing to the agent. */
 export const isEmpty = (value: unknown): boolean =>
   value === undefined ||
   value === null ||

@@ -7,7 +7,7 @@ import { groupToolSteps, type ToolStepEntry } from './toolStepGroups.ts';
 interface GroupedToolStepsProps {
   entries: readonly ToolStepEntry[];
   sessionId: string;
-  /** By tool call id. */
+  /** The keys are tool call ids. */
   notifications: ReadonlyMap<string, readonly ToolNotification[]>;
   /** The turn still works. */
   running: boolean;

@@ -9,7 +9,7 @@ interface StepRowProps {
   status: ToolCallStatus;
   label: ReactNode;
   detail?: ReactNode;
-  /** In place of the status icon while all is well. */
+  /** Takes the place of the status icon while all is well. */
   icon?: LucideIcon | undefined;
   iconClassName?: string | undefined;
   hint?: string | undefined;

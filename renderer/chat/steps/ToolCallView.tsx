@@ -74,7 +74,7 @@ export interface ToolCallViewProps {
   isStreamingMessage?: boolean;
   isPendingApproval?: boolean;
   isCancelledMessage?: boolean;
-  /** Inside a list of steps: closed, its files in its body. */
+  /** The call stands in a list of steps: it starts closed, with its files in its body. */
   defaultCollapsed?: boolean;
 }
 

@@ -48,7 +48,7 @@ export function ToolLogPanel({ logs, working, isStartExpanded = false }: ToolLog
         </>
       }
     >
-      {/* Reversed, so that it stays at its end without a script. */}
+      {/* A reversed column stays at its end without a script. */}
       <div
         className={classes(
           'flex flex-col-reverse overflow-y-auto font-mono text-xs leading-5 [text-autospace:no-autospace]',

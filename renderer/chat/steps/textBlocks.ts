@@ -29,7 +29,7 @@ export interface DiffRun {
   readonly lines: readonly string[];
 }
 
-/** Neighbouring lines of one kind together: a large change takes few elements. */
+/** Joins neighbouring lines of one kind: a large change takes few elements. */
 export function splitDiffRuns(diff: string): DiffRun[] {
   const runs: { sign: string; lines: string[] }[] = [];
   for (const line of diff.split('\n')) {

@@ -64,7 +64,7 @@ function asRecord(value: unknown): JsonObject {
   return isObject(value) ? value : {};
 }
 
-/** Nothing for an address that must not be shown or opened. */
+/** A page as a source; nothing for an address that must not be shown or opened. */
 function safeSourceUrl(url: unknown, title: unknown): WebSource | undefined {
   if (typeof url !== 'string' || url.length > URL_LIMIT || !/^https?:\/\//i.test(url)) {
     return undefined;

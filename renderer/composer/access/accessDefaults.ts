@@ -42,7 +42,7 @@ export const startedInReview = new Set<string>();
 
 const ANSWER_LIMIT_MS = 2_000;
 
-/** Told of each default that this window saves: the core tells only the other ones. */
+/** Listeners for the defaults that this window saves: the core tells only the other windows. */
 const savedHere = new Set<(saved: AccessDefault) => void>();
 
 /** `undefined` while it is read; null when nobody is signed in or it cannot be read in time. */

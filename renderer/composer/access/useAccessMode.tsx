@@ -122,7 +122,7 @@ function useProjectDefault(
     isApplying.current = false;
     setAttempts((count) => count + 1);
   });
-  // Also after each attempt: the default may have changed meanwhile.
+  // This runs again after each attempt: the default may have changed meanwhile.
   useEffect(() => {
     // oxlint-disable-next-line react/set-state-in-effect -- only once the agent has answered
     if (isDue) void apply();

@@ -17,7 +17,7 @@ export interface ShelfItem {
   readonly url?: string | undefined;
   readonly loading?: boolean | undefined;
   readonly error?: string | undefined;
-  /** For files without a picture. */
+  /** Opens a file that has no picture. */
   readonly onOpen?: (() => void) | undefined;
   readonly onRemove?: (() => void) | undefined;
   readonly removeLabel?: string | undefined;

@@ -17,10 +17,10 @@ const MOST_ITEMS = 10;
 const MOST_PICTURES = 3;
 const LARGEST_TEXT_FILE = 100_000;
 const LARGEST_PICTURE = 16 * 1024 * 1024;
-/** As a data URL it is a third longer. */
+/** The data URL of such a picture is a third longer. */
 const LARGEST_SMALL_PICTURE = 409_599;
 
-/** From good to small. */
+/** One after the other is tried until the picture is small enough. */
 const pictureSteps: readonly ScalingStep[] = [
   [1536, 0.9],
   [1536, 0.74],
@@ -52,7 +52,7 @@ async function readShortText(file: File): Promise<string> {
     const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes).trim();
     if (text && !text.includes('\0')) return text;
   } catch {
-    // Another encoding.
+    // The next encoding is tried.
   }
   throw new Error('请使用非空 UTF-8 文本文件。');
 }
@@ -73,7 +73,7 @@ async function toItem(file: File, list: readonly AttachmentItem[]): Promise<Atta
   throw new Error(`暂不支持 ${file.name}，请使用图片、PDF、DOCX、PPTX、XLSX 或文本文件。`);
 }
 
-/** The list with the files behind it. Fails at the first problem, with a text for the user. */
+/** Adds files to the list. Fails at the first problem, with a text for the user. */
 export async function addIntakeAttachments(
   current: readonly AttachmentItem[],
   files: readonly File[],

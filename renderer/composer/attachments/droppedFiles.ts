@@ -26,7 +26,7 @@ export interface DroppedFile extends MessageAttachment {
 type Outcome = Partial<
   Pick<DroppedFile, 'path' | 'isImage' | 'isVideo' | 'dataUrl' | 'documentText' | 'error'>
 >;
-/** Nothing for a file that can neither be read here nor found by the agent. */
+/** Answers nothing for a file that can neither be read here nor found by the agent. */
 type Reader = (file: File, signal: AbortSignal) => Promise<Outcome | undefined>;
 
 const LARGEST_KEPT_FILE = 32 * 1024 * 1024;
@@ -51,7 +51,7 @@ function sendPath(file: File, problem: string): Outcome {
   return path ? { path, isImage: false, isVideo: false } : { error: problem };
 }
 
-/** The same for a file that could not be read, unless it is gone by now or a folder. */
+/** Hands over a file that could not be read, unless it is gone by now or a folder. */
 async function leaveToAgent(file: File, problem: string, missing: string): Promise<Outcome> {
   try {
     await file.slice(0, 1).arrayBuffer();
@@ -116,7 +116,7 @@ function toKept(files: readonly DroppedFile[]): readonly DroppedFile[] {
   let places = MOST_KEPT_SOURCES;
   return files.map((file) => {
     if (file.error || !(file.isLoading || file.isVideo)) return { ...file, source: undefined };
-    // The place first: to ask for the size of a dropped file is to ask the disk.
+    // The size comes last: to ask for that of a dropped file is to ask the disk.
     if (file.source && places-- > 0 && file.source.size <= LARGEST_KEPT_FILE) {
       return file.isLoading ? { ...file, path: pathForAgent(file.source) } : file;
     }
@@ -128,7 +128,7 @@ function toKept(files: readonly DroppedFile[]): readonly DroppedFile[] {
 export class FileIntake {
   readonly files: Store<readonly DroppedFile[]> = createStore<readonly DroppedFile[]>([]);
   #wanted = new AbortController();
-  /** Read, but not shown yet. */
+  /** What has been read and is not shown yet. */
   readonly #outcomes = new Map<string, Outcome | undefined>();
 
   /** Resolves when the texts of all documents are there; pictures may still be made smaller. */
@@ -142,7 +142,7 @@ export class FileIntake {
     const entries = files.map(toDroppedFile);
     const pictures = entries.filter(({ isImage }) => isImage);
     const others = entries.filter(({ isImage }) => !isImage);
-    // Before they are stored, which needs the paths of the first ones.
+    // This begins before the files are stored, which needs the paths of the first ones.
     const finding = findLocalPaths(
       others.flatMap(({ source, isLoading }) => (source && isLoading ? [source] : [])),
     );
@@ -154,7 +154,7 @@ export class FileIntake {
     await this.#read(others, readOther, signal);
   }
 
-  /** One after the other: many large files at once would fill the memory. */
+  /** Reads one file after the other: many large ones at once would fill the memory. */
   async #read(entries: readonly DroppedFile[], read: Reader, signal: AbortSignal): Promise<void> {
     for (const { id, source, isLoading } of entries) {
       if (!source || !isLoading) continue;
@@ -199,7 +199,7 @@ export class FileIntake {
     void this.add(unread);
   }
 
-  /** Also ends the reading that is still going on. */
+  /** Removes all files and ends the reading that is still going on. */
   clear(): void {
     this.#wanted.abort();
     this.#wanted = new AbortController();

@@ -29,7 +29,7 @@ function rejectUnsupportedFiles(files: readonly File[]): readonly File[] {
 export const attachFiles = (name: string, files: readonly File[]): Promise<void> =>
   keptFiles(name).add(rejectUnsupportedFiles(files));
 
-/** The files attached in such a place, and the way to change them. */
+/** The files attached in a session or another place, and the way to change them. */
 export function useFileDrop(name: string) {
   const intake = keptFiles(name);
   return {

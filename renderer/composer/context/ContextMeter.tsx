@@ -35,7 +35,7 @@ function countMessages(messages: readonly Message[] = []): number {
   return messages.reduce((sum, message) => sum + countMessage(message), 0);
 }
 
-/** Counted when the user pauses: it takes the longer, the more there is to read. */
+/** Counts when the user pauses: it takes the longer, the more there is to read. */
 function useTokenEstimate(
   messages: readonly Message[] | undefined,
   draft: Draft,

@@ -70,7 +70,7 @@ interface CategoryUsage {
   readonly segments: readonly ContextSegment[];
 }
 
-/** In the order in which they first occur. */
+/** Keeps the order in which the categories first occur. */
 function groupByCategory(segments: readonly ContextSegment[]): CategoryUsage[] {
   const groups = Map.groupBy(segments, ({ category }) => category);
   return Array.from(groups, ([category, members]) => ({

@@ -33,7 +33,7 @@ const contextXrayMessages = defineMessages({
   compactNow: { id: 'contextXray.compactNow', defaultMessage: 'Compact now' },
 });
 
-/** Null for a failed report; the one before stays until there is a new answer. */
+/** Answers null for a failed report; the one before stays until there is a new answer. */
 function useContextReport(sessionId: string, totalTokens: number) {
   const [asked, setAsked] = useState(0);
   const [answer, setAnswer] = useState<{ question: string; report: ContextReport | null }>();

@@ -100,7 +100,7 @@ export function CostTracker({
   );
 }
 
-/** The same beside a composer, where there is room. The maker's cloud is paid with points instead. */
+/** The cost beside a composer, where there is room. The maker's cloud is paid with points. */
 export function ComposerCost({ sessionId }: { sessionId: string | null }) {
   const tokens = useSettledSession(sessionId ?? '')?.tokenState;
   const { model, provider } = useSessionModel(sessionId);

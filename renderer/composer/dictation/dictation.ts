@@ -127,7 +127,7 @@ export class Dictation {
     context.createMediaStreamSource(stream).connect(node).connect(silence);
     silence.connect(context.destination);
     for (const track of stream.getTracks()) {
-      // Only when it is unplugged, not when it is closed here.
+      // The track ends when the microphone is unplugged, not when it is closed here.
       track.addEventListener('ended', () => {
         this.stop();
         this.#host?.onError('麦克风已断开，听写停止了。');

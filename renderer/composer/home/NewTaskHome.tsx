@@ -117,7 +117,7 @@ export function TaskHome({
   const isCreating = useStore(isCreatingTask);
   /** The last text that a starter put into the box. */
   const starterText = useRef('');
-  // Also when the user asks for a new task on this very screen.
+  // The user may also ask for a new task on this very screen.
   useEffect(() => input.current?.focus(), [location.key]);
   const surface = useAttachmentDropSurface((files) => void attachFiles(homeName, files));
   const [choice, setChoice] = useState<{ visit: string } & TaskPlace>();
@@ -171,7 +171,7 @@ export function TaskHome({
         message: submission.msg,
       });
       const { id: sessionId } = session;
-      // Until then a reload finds it in this box.
+      // Until the message is kept for the session, a reload finds it in this box.
       const initialMessage = await keepFirstMessage(sessionId, submission, () =>
         draft.taken.set(text),
       );

@@ -41,7 +41,7 @@ export async function inTaskFolder(
 export interface NewTask {
   /** Empty for a task without a project. */
   readonly folder: string;
-  /** Without one the new session keeps its own. */
+  /** Undefined when the new session keeps the access that it begins with. */
   readonly policy?: ComposerAccessPolicy;
   /** The enabled ones come along, unless the user has chosen others. */
   readonly extensions: readonly ConfiguredExtension[];

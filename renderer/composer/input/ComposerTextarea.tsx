@@ -2,7 +2,7 @@ import { type ComponentProps, type Ref, useImperativeHandle, useLayoutEffect, us
 import { detectTextDirection } from '../../shell/texts/textDirection.ts';
 import { classes } from '../../shell/classes.ts';
 
-/** As much of a long text as its direction is read from. */
+/** The direction of a long text is read from this many characters. */
 const OPENING = 200;
 
 type ComposerTextareaProps = Omit<ComponentProps<'textarea'>, 'value' | 'ref'> & {

@@ -31,7 +31,7 @@ interface WrittenText {
 const SAVE_PAUSE_MS = 500;
 const keyOf = (name: string) => `orvane:draft:${name}`;
 const foreignKeyOf = (name: string) => `orvane:foreign-draft:${name}`;
-/** In a kept list it follows the text. */
+/** Stands behind a text in its kept list when somebody else may have written it. */
 const FOREIGN = 'foreign';
 
 /** No address and no sentence of somebody else has room in fewer characters. */
@@ -61,13 +61,13 @@ function saveDrafts(): void {
   unsaved.clear();
 }
 
-/** Not with every key: a long text takes its time. */
+/** Saves after a pause instead of with every key: a long text takes its time. */
 function saveSoon(name: string): void {
   if (unsaved.size === 0) setTimeout(saveDrafts, SAVE_PAUSE_MS);
   unsaved.add(name);
 }
 
-/** As the page had it before it was loaded again; null for one that it did not have. */
+/** The draft that the page had before it was loaded again; null when it had none. */
 function readDraft(key: string): string | null {
   try {
     return sessionStorage.getItem(key);

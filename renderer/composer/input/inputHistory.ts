@@ -4,7 +4,7 @@ import { INPUT_HISTORY_KEY, storeIfRoom } from '../../lib/localTexts.ts';
 const LONGEST_HISTORY = 500;
 /** Longer texts, mostly with a file or a chat in them, are left out: cut, they would be sent cut. */
 const LONGEST_TEXT = 10_000;
-/** In characters, of which the storage holds some five million. */
+/** The storage holds some five million characters. */
 const LARGEST_HISTORY = 200_000;
 const LONGEST_AGE_MS = 30 * 24 * 60 * 60 * 1000;
 
@@ -17,7 +17,7 @@ const historyEntry = z.object({
 const entries = z.array(historyEntry);
 type HistoryEntry = z.infer<typeof historyEntry>;
 
-/** The latest that there is room for. */
+/** The latest entries that there is room for. */
 function latest(list: readonly HistoryEntry[]): HistoryEntry[] {
   let room = LARGEST_HISTORY;
   const fits = ({ content }: HistoryEntry) => (room -= content.length) >= 0;

@@ -39,7 +39,7 @@ const textOf = ({ rows }: HTMLTableElement): string =>
     Array.from(cells, ({ textContent }) => textContent.trim().replaceAll(/\s+/g, ' ')).join('\t'),
   ).join('\n');
 
-/** Cells of a spreadsheet; their plain text keeps rows and columns. */
+/** Whether only cells of a spreadsheet were copied: their plain text keeps rows and columns. */
 function isOnlyTable(body: HTMLElement): boolean {
   const tables = [...body.querySelectorAll('table')];
   if (tables.length === 0 || !tables.every(isDataTable)) return false;

@@ -28,7 +28,7 @@ export function useInputBrowsing(sessionId: string | null, draft: Draft) {
   };
   useEffect(reset, [draft]);
   return {
-    /** What stands there now counts as offered. */
+    /** Call this when the draft holds a text that was only offered. */
     reset,
 
     /** Tells whether the key was one of these. */

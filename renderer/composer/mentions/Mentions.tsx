@@ -51,7 +51,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
     triggers.set(undefined);
   }, [triggers]);
 
-  /** In place of the typed mention, if it still stands there. What was written behind it stays. */
+  /** Puts `text` in place of the typed mention, if that still stands there. */
   function replace(text: string): boolean {
     const current = triggers.get();
     const box = field.current;
@@ -108,8 +108,8 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
     dueEnters.current = 0;
     if (list.getDisplayFiles().length > 0) {
       list.selectFile(selectedIndex);
-      // The second one sends a command, which is complete now. Files stand in a text that may not be,
-      // and whoever waits for them presses the key again.
+      // The second Enter sends a command, which is complete now. Files stand in a text that may not
+      // be, and whoever waits for them presses the key again.
       const isComplete = trigger?.isSlashCommand && triggers.get() === undefined;
       if (count === 1 || !isComplete) return;
     }
@@ -146,7 +146,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
     const anchor = frame.current;
     if (!box || !anchor || !isOpen) return;
     anchor.style.setProperty('anchor-name', `--${id}`);
-    // Its keys would not be heard any more. A window in the background keeps its focus.
+    // Without the focus the list gets no keys. A window in the background keeps its focus.
     const closeWhenLeft = () => document.activeElement !== box && close();
     // Nothing may be put into the text while an input method is at work on it.
     const forgetEnter = () => (dueEnters.current = 0);

@@ -30,7 +30,7 @@ const ofKind: Partial<Record<MentionItem['itemType'], Icon>> = {
   Directory: { glyph: kindIcons.folder, colour: '#f59e0b' },
 };
 
-/** By the end of the name after its last dot, which is the whole name of a file without one. */
+/** The endings of file names; a name without a dot counts as an ending itself. */
 const fileRows: readonly [glyph: LucideIcon, colour: string, endings: string][] = [
   [FileImage, '#8b5cf6', 'png jpg jpeg gif svg ico webp bmp tiff tif'],
   [FileVideo, '#ef4444', 'mp4 mov avi mkv webm flv wmv'],

@@ -5,7 +5,7 @@ import { getAcpClient } from '../../agent/connection/acpConnection.ts';
 import type { AgentMention, SlashCommandEntry } from '../../agent/records/sources.ts';
 import type { SkillItem } from '../skills/skillSources.ts';
 
-/** In the order in which entries stand that are equal otherwise. */
+/** Entries that are equal otherwise stand in this order. */
 const mentionKinds = ['Agent', 'Directory', 'File', 'Skill', 'Builtin', 'Recipe'] as const;
 export type MentionKind = (typeof mentionKinds)[number];
 
@@ -16,7 +16,7 @@ export interface MentionItem {
   /** The line of details: the full path of a file or folder, else a description. */
   readonly extra: string;
   readonly itemType: MentionKind;
-  /** Below the folder that was looked through; for others their technical name. */
+  /** The path below the folder that was looked through; for other entries their technical name. */
   readonly relativePath: string;
   /** What takes the place of the typed text; nothing for a skill. */
   readonly insertText: string;

@@ -36,11 +36,11 @@ function compareNames(first: MentionItem, second: MentionItem): number {
   );
 }
 
-/** 1 for what lies in the folder itself; agents lie nowhere. */
+/** What lies in the folder itself has a depth of 1; agents lie nowhere. */
 const depthOf = ({ itemType, relativePath }: MentionItem) =>
   itemType === 'Agent' ? 0 : relativePath.split('/').length;
 
-/** For an agent, and for what lies near the top of the working directory; by depth. */
+/** What is added to the score at each depth, from 0 on. */
 const NEARNESS = [100, 50, 30, 15];
 
 function scoreOf(item: MentionItem, query: string): number {

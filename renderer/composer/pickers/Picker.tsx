@@ -4,7 +4,6 @@ import { isComposing, isEnter } from '../../shell/ui/keys.ts';
 
 interface PickerSearchFieldProps {
   label: string;
-  /** In place of the label. */
   placeholder?: string;
   maxLength?: number;
   query: string;
@@ -68,7 +67,7 @@ export function Picker({ label, search, children, status, footer }: PickerProps)
   return (
     <section aria-label={label}>
       <PickerSearchField {...search} />
-      {/* Always as high, so that nothing moves while the user types or the entries arrive. */}
+      {/* The height stays, so that nothing moves while the user types or the entries arrive. */}
       <div className="flex h-[min(18rem,45vh)] flex-col">
         <ul className="min-h-0 overflow-y-auto overscroll-contain">{children}</ul>
         <output className="px-2 py-1.5 text-xs text-pretty text-text-tertiary empty:hidden">

@@ -159,7 +159,7 @@ export function WorkingDirSwitcher({
 
 interface DirectoryListProps {
   workingDir: string;
-  /** For a typed path: whoever types goes on with the keyboard. */
+  /** Takes a typed path: whoever types goes on with the keyboard. */
   apply: (directory: string) => void;
   pick: (directory: string) => void;
   choose: () => void;

@@ -12,7 +12,7 @@ export async function moveSession(sessionId: string, directory: string): Promise
   if (!sessionNow(sessionId)) {
     throw new Error('Cannot update working directory before ACP session is loaded');
   }
-  // The agent first: a session that it does not know cannot be moved.
+  // The agent hears of it first: a session that it does not know cannot be moved.
   await acpUpdateSessionWorkingDir(sessionId, directory);
   const session = sessionNow(sessionId);
   if (session) {

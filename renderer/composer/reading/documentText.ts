@@ -4,8 +4,7 @@ import { withWorker } from '../../lib/workerLife.ts';
 
 const LARGEST_DOCUMENT = 8 * 1024 * 1024;
 const LARGEST_TEXT_FILE = 384_000;
-/** Of any result, in UTF-16 units. */
-const LONGEST_TEXT = 96_000;
+const LONGEST_EXTRACTED_TEXT = 96_000;
 
 export const UNKNOWN_ENCODING = '无法识别编码，请另存为 UTF-8 后重试。';
 const TEXT_TOO_LONG = '文本过长，请拆分后发送。';
@@ -54,7 +53,7 @@ export async function extractDocumentText(file: File, signal?: AbortSignal): Pro
   if (file.size > LARGEST_DOCUMENT) throw new Error('文件超过 8 MB，请拆分后再导入。');
   const text = await readDocument(file, signal);
   if (!text.trim()) throw new Error('文件没有可导入的文本。');
-  if (text.length > LONGEST_TEXT) throw new Error('提取文本过长，请拆分后再导入。');
+  if (text.length > LONGEST_EXTRACTED_TEXT) throw new Error('提取文本过长，请拆分后再导入。');
   return text;
 }
 
@@ -76,6 +75,6 @@ export async function decodeTextAttachment(file: File, signal?: AbortSignal): Pr
   if (file.size > LARGEST_TEXT_FILE) throw new Error(TEXT_TOO_LONG);
   const text = decodeStrictly(await readBytes(file));
   if (!text.trim() || text.includes('\0')) throw new Error('未读到有效文本，请检查文件。');
-  if (text.length > LONGEST_TEXT) throw new Error(TEXT_TOO_LONG);
+  if (text.length > LONGEST_EXTRACTED_TEXT) throw new Error(TEXT_TOO_LONG);
   return text;
 }

@@ -7,7 +7,7 @@ export type ScalingStep = readonly [longestSidePx: number, jpegQuality: number];
 
 export interface ScalingQuestion {
   readonly picture: Blob;
-  /** Taken one after the other, until the picture is small enough. */
+  /** One after the other is taken until the picture is small enough. */
   readonly steps: readonly ScalingStep[];
   readonly mostBytes: number;
 }
@@ -48,5 +48,5 @@ export async function scaleImage(
   });
 }
 
-/** As the agent gets it: no side longer than 1024 pixels. */
+/** Makes a picture small enough for the agent: no side is longer than 1024 pixels. */
 export const downscaleImageDataUrl = (picture: Blob) => scaleImage(picture, [[1024, 0.85]]);

@@ -13,7 +13,6 @@ interface ReferencePickerSwitchProps {
   onInsert: (text: string) => void;
   /** Gets files for the next message. */
   onFiles: (files: File[]) => void;
-  /** That of the chat. */
   workingDir: string;
   /** A digital employee reads the files itself. */
   employee?: boolean;

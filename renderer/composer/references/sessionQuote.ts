@@ -1,14 +1,13 @@
 import { keepEnd } from '../../../shared/cutText.ts';
 import { quoteText } from './quotes.ts';
 
-/** What the frame of a quotation takes. */
-const FRAME_LENGTH = 90;
+const QUOTATION_FRAME_LENGTH = 90;
 const SHORTEST_QUOTE = 120;
 
 const RESUME_LINK = /orvane:\/\/resume\/([\w.-]{1,128})(?![\w.\-/%?#])/;
 
 interface SessionLink {
-  /** As it stands in the text. */
+  /** The link as it stands in the text. */
   readonly link: string;
   readonly sessionId: string;
 }
@@ -30,7 +29,7 @@ export function quoteSessionIntoDraft(
   markdown: string,
   limit: number,
 ): string {
-  const room = limit - draft.length - FRAME_LENGTH;
+  const room = limit - draft.length - QUOTATION_FRAME_LENGTH;
   if (room < SHORTEST_QUOTE) throw new Error('输入框剩余空间不足，请先缩短消息。');
   if (!markdown.trim()) throw new Error('该会话暂无可引用内容。');
   const quoted =

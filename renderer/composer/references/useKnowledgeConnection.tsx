@@ -14,7 +14,7 @@ const EnterpriseKnowledgeConnect = atFirstUse(
 );
 
 interface KnowledgeConnection {
-  /** Nothing without an account, and in a chat for questions only. */
+  /** Undefined without an account, and in a chat for questions only. */
   readonly target: KnowledgeBindingTarget | undefined;
   /** Opens the choice of knowledge bases. */
   readonly connect: (() => void) | undefined;
@@ -30,7 +30,7 @@ interface KnowledgeHost {
   readonly project: string | undefined;
   /** The chat is for questions only. */
   readonly ask: boolean;
-  /** For when what had the focus is gone. */
+  /** Called when what had the focus is gone. */
   readonly focusInput: () => void;
 }
 

@@ -11,7 +11,7 @@ const phrases = interruptionKeywords.flatMap(([priority, variations]) =>
   variations.map((phrase) => ({ phrase, priority })),
 );
 
-/** The same in Chinese. A blank behind it ends nothing: "取消 Tom 的会议" is a task. */
+/** Chinese words to halt the agent. Behind a blank more follows: "取消 Tom 的会议" is a task. */
 const CHINESE =
   /^(?:请|快|先)?(停+|停下来?|停止|暂停|等等|等一?下|取消|算了|不用了|别[做写改弄]了)(?:一下|吧)*(?=[,!.。~]|$)/;
 

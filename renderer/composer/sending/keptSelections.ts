@@ -3,7 +3,7 @@ import { createStore, type Store } from '../../lib/store.ts';
 import { keepForScope } from './scopedMemory.ts';
 import type { ComposerSelection } from './selections.ts';
 
-/** In the order of choice. */
+/** The first choice comes first. */
 export type Selections = Store<readonly ComposerSelection[]>;
 
 const kept = new Map<string, Selections>();

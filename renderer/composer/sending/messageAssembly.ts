@@ -31,7 +31,7 @@ export interface MessageAttachment {
   readonly isVideo?: boolean;
   readonly isLoading: boolean;
   readonly error?: string | undefined;
-  /** Nothing for an entry that could not even be made, or that a reload brought back. */
+  /** Missing for an entry that could not even be made, or that a reload brought back. */
   readonly source?: File | undefined;
   /** An image, made small. */
   readonly dataUrl?: string | undefined;
@@ -40,7 +40,7 @@ export interface MessageAttachment {
 }
 
 export interface MessageParts {
-  /** As typed. */
+  /** The text as typed. */
   readonly draft: string;
   /** Somebody else may have written the draft, or a part of it. */
   readonly foreign?: true | undefined;

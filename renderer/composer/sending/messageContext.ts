@@ -13,7 +13,7 @@ interface ContextHost {
   readonly sessionId: string | null;
   /** The chat is for questions only. */
   readonly ask: boolean;
-  /** For a message that may be looked up in the knowledge bases before it goes out. */
+  /** Given when the message may be looked up in the knowledge bases before it goes out. */
   readonly knowledge?: KnowledgeBindingTarget | undefined;
   /** What goes along with the message. */
   readonly selections?: readonly ComposerSelection[];

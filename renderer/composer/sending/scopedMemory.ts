@@ -15,10 +15,10 @@ function followScope(): void {
   sessionStorage.setItem(SCOPE_KEY, current);
   scope.set(current);
   try {
-    // The next window begins with it, before the account has answered or without a connection.
+    // The next window begins with this scope, before the account has answered.
     storeText(SCOPE_KEY, current);
   } catch {
-    // Then it waits for the account.
+    // Without it the next window waits for the account.
   }
 }
 
@@ -59,10 +59,10 @@ function keepForOwner<Item>(
 
 type Keep = <Item>(chat: string, name: string, list: OwnedList<Item>, pauseMs?: number) => void;
 
-/** For what another account must not see. */
+/** Keeps what another account must not see. */
 export const keepForAccount: Keep = (chat, name, list, pauseMs) =>
   keepForOwner(accountOf, { chat, name }, list, pauseMs);
 
-/** For what must not be sent for another account or space than it was made for. */
+/** Keeps what must not be sent for another account or space than it was made for. */
 export const keepForScope: Keep = (chat, name, list, pauseMs) =>
   keepForOwner((text) => text, { chat, name }, list, pauseMs);

@@ -7,14 +7,14 @@ export interface ComposerSelection {
   readonly title: string;
   /** What the agent reads. */
   readonly instruction: string;
-  /** In its place when the maker's cloud answers, which knows the full text. */
+  /** Takes the place of `instruction` when the maker's cloud answers, which knows the full text. */
   readonly cloudInstruction?: string | undefined;
-  /** In its place when the agent has no tools, and so cannot load a skill by itself. */
+  /** Takes the place of `instruction` when the agent has no tools, and so cannot load a skill. */
   readonly askInstruction?: string | undefined;
   readonly expert?: TeamMember | undefined;
 }
 
-/** `item` last and only once; an expert takes the place of another one. */
+/** Puts `item` last, and only once; an expert takes the place of another one. */
 export function addSelection(
   list: readonly ComposerSelection[],
   item: ComposerSelection,

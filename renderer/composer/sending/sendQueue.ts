@@ -32,7 +32,7 @@ export interface QueuedMessage {
 }
 
 export interface QueueState {
-  /** The first is the next. */
+  /** The first one goes next. */
   readonly messages: readonly QueuedMessage[];
   /** Nothing leaves by itself. */
   readonly isPaused: boolean;
@@ -76,7 +76,7 @@ const emptyQueue: QueueState = {
 /** A change in the making is saved this far apart, not with every key. */
 const EDIT_PAUSE_MS = 500;
 
-/** The last line of a context that asks for a look into the knowledge bases. */
+/** A context ends with this line when it asks for a look into the knowledge bases. */
 const KNOWLEDGE_REQUEST = /检索请求 [\da-f-]{36}$/;
 const STEERED_KNOWLEDGE_REQUEST =
   '这是追加要求，尚未重新检索。先按本次任务需要和授权检索知识库，再引用实际查到的资料。';
@@ -97,11 +97,11 @@ function withFirst(messages: readonly QueuedMessage[], id: string): readonly Que
 /** The messages that wait for the agent. The queue sends each one once, when its time comes. */
 export class SendQueue {
   readonly state = createStore<QueueState>(emptyQueue);
-  /** Has been sent, but did not reach the agent yet. */
+  /** Messages that have been sent, but have not reached the agent yet. */
   readonly leaving = createStore<readonly QueuedMessage[]>([]);
-  /** Was put into the running turn, which has it in its memory alone until its next step. */
+  /** Messages in the running turn, which has them in its memory alone until its next step. */
   readonly steered = createStore<readonly QueuedMessage[]>([]);
-  /** Not in `state`: nothing else is drawn again with each key. */
+  /** Stands apart from `state`, so that nothing else is drawn again with each key. */
   readonly edits = createStore<readonly MessageEdit[]>([]);
   /** The change goes on from before a reload or a restart. */
   #isEditRestored = false;
@@ -179,7 +179,7 @@ export class SendQueue {
     if (others.length < this.edits.get().length) this.edits.set(others);
   }
 
-  /** The change of a message that was begun, and left for that of another one or for a reload. */
+  /** The message whose change was begun, and left for that of another one or for a reload. */
   #findBegunEdit(messages: readonly QueuedMessage[]): string | null {
     const begun = messages.find(({ id }) => this.edits.get().some((edit) => edit.id === id));
     return begun?.id ?? null;
@@ -375,7 +375,7 @@ export function keptQueue(sessionId: string): SendQueue {
   return queue;
 }
 
-/** As it waits above the text box. */
+/** Makes a sent message one that can wait above the text box again. */
 export function toQueued(message: Message): QueuedMessage {
   return {
     ...splitContextSection(getTextAndImages(message).textContent),
@@ -386,14 +386,14 @@ export function toQueued(message: Message): QueuedMessage {
   };
 }
 
-/** Waits again when its turn has ended without it. `isLeft`: the page before has sent it. */
+/** Lets a message wait again if its turn ends without it. `isLeft`: the page before sent it. */
 export function keepUntilTaken(sessionId: string, message: QueuedMessage, isLeft = false): void {
   const queue = keptQueue(sessionId);
   const { steered } = queue;
   steered.set([...steered.get(), message]);
   const fates = {
     arrive: (id: string) => forget(steered, id),
-    // Nobody should write it again.
+    // The conversation shows it, so that nobody writes it again.
     wait: () => showSteered(sessionId, message),
     miss: (id: string) => {
       // It may wait already, or have been given up since.
@@ -404,7 +404,7 @@ export function keepUntilTaken(sessionId: string, message: QueuedMessage, isLeft
   followArrivals(sessionId, [message.id], fates, isLeft);
 }
 
-/** In the conversation, where the turn will take it. */
+/** Shows a message in the conversation, where the turn will take it. */
 export function showSteered(sessionId: string, message: QueuedMessage): void {
   const { msg, images, foreign } = toSubmission(message, message.context);
   const shown = createUserMessage(msg, images, foreign);
@@ -432,8 +432,8 @@ export function keepUntilArrived(sessionId: string, message: QueuedMessage): () 
 }
 
 /**
- * The same for the message that a new session begins with: its view sends it later. `leave` takes it
- * from where it was kept before. Resolves when it would outlive the page.
+ * Keeps the message that a new session begins with: its view sends it later. `leave` takes it from
+ * where it was kept before. Resolves when it would outlive the page.
  */
 export async function keepFirstMessage(
   sessionId: string,

@@ -29,7 +29,7 @@ export interface SkillItem {
   readonly origin: '本机' | '内置' | '全局' | '项目' | '技能市场';
   /** What the message gets. */
   readonly instruction: string;
-  /** The same for an agent without tools, when that differs. */
+  /** What the message gets for an agent without tools, when that differs. */
   readonly askInstruction?: string;
   /** False for one whose text is missing, or too long to go along. */
   readonly selectable: boolean;

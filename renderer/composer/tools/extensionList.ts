@@ -10,7 +10,7 @@ export type ExtensionChoice = 'tools' | 'connectors';
 export const CHANNELS = 'orvane-channels';
 export const SORVEL = 'orvane-sorvel';
 
-/** Those in `firstNames` come first. */
+/** The extensions in `firstNames` come first. */
 export function chooseExtensions<Entry extends ConfiguredExtension>(
   extensions: readonly Entry[],
   choice: ExtensionChoice,

@@ -9,14 +9,14 @@ export function useNextChatTools(visit: string, extensionsList: readonly Configu
   const [choice, setChoice] = useState<{ visit: string; draft: ExtensionDraft }>();
   const chosen = choice?.visit === visit ? choice.draft : undefined;
   return {
-    /** For the composer. */
+    /** What the composer shows and changes. */
     nextChatTools: {
       currentConnectorStatus: status,
       nextChatExtensionDraft:
         chosen ?? createExtensionDraft(withConnectors(extensionsList, status)),
       onNextChatExtensionDraftChange: (draft: ExtensionDraft) => setChoice({ visit, draft }),
     },
-    /** For the new session, from the latest list. */
+    /** Chooses the tools of the new session from the latest list. */
     chooseTools: (extensions: readonly ConfiguredExtension[]) => ({
       extensions: withConnectors(extensions, status),
       extensionDraft: chosen,

@@ -16,7 +16,7 @@ export interface ToolSwitchesHost {
   readonly isActive: boolean;
   /** The chat is for questions only. */
   readonly ask: boolean;
-  /** From a host that knows it already. */
+  /** Given by a host that knows the state already. */
   readonly currentConnectorStatus?: ConnectorStatus | undefined;
   readonly nextChatExtensionDraft?: ExtensionDraft | undefined;
   readonly onNextChatExtensionDraftChange?: ((draft: ExtensionDraft) => void) | undefined;

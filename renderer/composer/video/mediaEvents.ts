@@ -1,4 +1,4 @@
-/** For whatever keeps a video from being decoded or drawn. */
+/** Stands for whatever keeps a video from being decoded or drawn. */
 export const unreadableVideo = () => new Error('无法读取视频画面，请尝试转为 H.264 编码的 MP4。');
 
 /** Does `act` and waits for what it leads to. */

@@ -18,7 +18,7 @@ interface RegisteredVideo {
 const registered = new Map<string, RegisteredVideo>();
 let isAnswering = false;
 
-/** From the start of the page on: an agent may ask for what a reload has taken away. */
+/** To be called when the page starts: an agent may ask for what a reload has taken away. */
 export function answerVideoReads(): void {
   if (isAnswering) return;
   isAnswering = true;

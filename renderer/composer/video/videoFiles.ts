@@ -3,7 +3,7 @@ import { appConfig } from '../../agent/bridge.ts';
 import type { MessageAttachment } from '../sending/messageAssembly.ts';
 
 const LARGEST_VIDEO = 150 * 1024 * 1024;
-/** Of all videos of one message that go to a model as they are. */
+/** All videos of a message that go to a model as they are have room in this. */
 const LARGEST_NATIVE_VIDEOS = 47 * 1024 * 1024;
 
 const nativeTypes = new Map([
@@ -38,7 +38,7 @@ export function nativeVideoModel(
   return isTaken ? (model ?? undefined) : undefined;
 }
 
-/** The same for the videos among the files of a message. */
+/** Looks at the videos among the files of a message. */
 export function nativeVideoModelOf(
   provider: string | null,
   model: string | null,

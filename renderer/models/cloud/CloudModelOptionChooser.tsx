@@ -15,14 +15,14 @@ interface CloudModelOptionChooserProps<Value extends string | number> {
   defaultValue: Value;
   current: Value;
   busy: boolean;
-  /** Opened by a key: the focus goes into the list. */
+  /** The list was opened by a key: the focus goes into it. */
   keyboard: boolean;
   onSave: (value: Value) => void;
   /** Closes the list; `byKey` gives the focus back to the fact. */
   onBack: (byKey: boolean) => void;
 }
 
-/** Beside the panel that holds the fact, a little above it, so that the chosen entry is near. */
+/** The list stands beside the panel, a little above the fact: the chosen entry is then near. */
 function besidePanel(fact: HTMLElement) {
   const panel = fact.closest('[data-model-detail]') ?? fact;
   return {

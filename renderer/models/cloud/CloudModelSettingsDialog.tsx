@@ -22,7 +22,7 @@ import {
 import { formatTokens } from './cloudModelTexts.ts';
 import { modelDisplayName } from '../predefinedModels.ts';
 
-/** Each takes the first of its efforts that the model offers. */
+/** Each preset takes the first of its efforts that the model offers. */
 const effortPresets = [
   { name: '快速', efforts: ['low', 'minimal'] },
   { name: '均衡', efforts: ['medium'] },
@@ -41,7 +41,7 @@ interface CloudModelSettingsDialogProps {
   onClose: () => void;
   /** Gets all settings as they are after a save. */
   onSaved: (models: CloudModelSettings[]) => void;
-  /** Known already, so that nothing is read first. */
+  /** The settings are known already, so that nothing is read first. */
   initial?: CloudModelSettings;
   /** Decides where the focus goes when the dialog closes. */
   restoreFocus?: () => void;

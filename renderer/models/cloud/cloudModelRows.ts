@@ -18,7 +18,7 @@ export interface CloudModelRow {
   name: string;
   pref?: CloudModelSettings | undefined;
   price?: ModelPrice | undefined;
-  /** Place in `modelPresets`, for the row of a preset. */
+  /** The row's place in `modelPresets`, if it is a preset. */
   preset?: number;
 }
 

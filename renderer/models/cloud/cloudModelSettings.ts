@@ -57,7 +57,7 @@ export async function listCloudModelSettings(): Promise<CloudModelSettings[]> {
   return models;
 }
 
-/** Done only when the settings read back show the change; then all screens hear of it. */
+/** Ends only when the settings read back show the change; then all screens hear of it. */
 export async function saveCloudModelSettings(
   model: string,
   effort: string,

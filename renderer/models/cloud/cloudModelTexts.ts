@@ -1,7 +1,7 @@
 import type { ModelHealth } from '../../../shared/cloudCatalogs.ts';
 import { type CloudModelSettings, effortLabel, formatContextSize } from './cloudModelSettings.ts';
 
-/** Fewer say nothing about how reliable a model is. */
+/** Fewer requests say nothing about how reliable a model is. */
 const MIN_SAMPLES = 10;
 
 export function describeLatency(latencyMs: number | undefined): string {

@@ -26,7 +26,7 @@ interface HuggingFaceSignInPromptProps {
   onSignedIn?: () => void;
 }
 
-/** Nothing for whoever is signed in. */
+/** Shows nothing to whoever is signed in. */
 export function HuggingFaceSignInPrompt({
   description,
   className,

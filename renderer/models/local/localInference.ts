@@ -18,7 +18,7 @@ export const LOCAL_PROVIDER = 'local';
 
 type Downloads = Readonly<Record<string, LocalDownloadProgress>>;
 
-/** As last listed; nothing until then. */
+/** The models as last listed; nothing until then. */
 export const localModels = createStore<readonly LocalModelEntry[] | undefined>(undefined);
 /** The downloads that run or that ended without a model, until they are dismissed. */
 export const localDownloads = createStore<Downloads>({});
@@ -51,7 +51,7 @@ export async function reloadLocalModels(): Promise<readonly LocalModelEntry[] | 
     localModels.set(models);
     for (const { id, status } of models) {
       if (status.state === 'Downloaded') dismissDownload(id);
-      // One that was left half-way shows its card again.
+      // A download that was left half-way shows its card again.
       else if (status.state === 'Downloading' || !localDownloads.get()[id]) {
         void pollLocalModelDownload(id);
       }
@@ -116,7 +116,7 @@ export function dismissDownload(id: string): void {
   requests.delete(id);
 }
 
-/** Also frees the disk of what had arrived. */
+/** This also frees the disk of what had arrived. */
 export function discardDownload(id: string): Promise<void> {
   const isLeft = localDownloads.get()[id]?.status === 'failed';
   dismissDownload(id);

@@ -19,7 +19,7 @@ interface NumberSettingFieldProps extends FieldWords {
   allowNull?: boolean;
 }
 
-/** Nothing for what is no number. */
+/** Answers nothing for a text that is no number. */
 function parseNumber(text: string, step: number): number | undefined {
   const value = step < 1 ? Number.parseFloat(text) : Number.parseInt(text, 10);
   return Number.isNaN(value) ? undefined : value;

@@ -12,7 +12,7 @@ import { panelMessages as texts } from './panelMessages.ts';
 /** The template that most models understand. */
 export const USUAL_TEMPLATE = 'chatml';
 
-/** Saves of all panels, one after the other: an older one must never win. */
+/** Saves of all panels run one after the other: an older one must never win. */
 let lastSave: Promise<unknown> = Promise.resolve();
 
 /** Either may fail without the other. */

@@ -205,7 +205,7 @@ export function ProviderGrid({
           onClose={() => setDialog(undefined)}
           onSaved={chooseModelOf}
           onDeleted={() => {
-            // Its card is gone.
+            // The card that opened the dialog is gone.
             nextFocus.current = wayBack.current;
             closeAndRefresh();
           }}

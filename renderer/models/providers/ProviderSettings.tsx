@@ -32,7 +32,7 @@ const focusHeading = (heading: HTMLElement | null): void => heading?.focus();
 
 interface ProviderSettingsProps {
   onClose: () => void;
-  /** For users who have no provider yet. */
+  /** The page is for users who have no provider yet. */
   isOnboarding: boolean;
 }
 

@@ -14,7 +14,7 @@ export interface ProviderConfigValue {
   serverValue?: string | MaskedValue;
 }
 
-/** By the name of the setting. */
+/** The keys are the names of the settings. */
 export type ProviderConfigValues = { readonly [name: string]: ProviderConfigValue };
 
 /** What a new form starts with. A failed read leaves everything empty, defaults too. */

@@ -134,7 +134,6 @@ async function toModelChoice(provider: string, name: string): Promise<ModelChoic
   return { name, provider, reasoning, request_params: { thinking_effort: effort || 'off' } };
 }
 
-/** The model control of the composer's bottom bar. */
 export function ModelsBottomBar({
   sessionId,
   routingPaused,

@@ -1,4 +1,4 @@
-/** Tried in this order, wherever they stand in a model's id. */
+/** They are tried in this order, wherever they stand in a model's id. */
 export const preferredModelPatterns: readonly RegExp[] = [
   /claude-sonnet-4/i,
   /claude-4/i,

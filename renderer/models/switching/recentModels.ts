@@ -3,7 +3,7 @@ import { desktopBridge } from '../../agent/bridge.ts';
 
 export const maxRecentModels = 5;
 
-/** The pair first, the others behind it without a repeat. */
+/** Puts the pair first, the others behind it without a repeat. */
 export function pushRecentModel(
   list: readonly RecentModel[],
   provider: string,

@@ -13,7 +13,7 @@ import {
 /** How long a typed model name must stay the same before the agent is asked about it. */
 const TYPING_PAUSE_MS = 400;
 
-/** Nothing while they load, null when they cannot be read. */
+/** Answers nothing while they load, null when they cannot be read. */
 export function useConfiguredProviders(
   isNeeded: boolean,
 ): readonly ProviderDetails[] | null | undefined {

@@ -78,7 +78,7 @@ function Messages({ model }: { model: PhoneConversationModel }) {
         <GrowingAnswer model={model} runId={activeRunId} />
       ) : (
         error && (
-          // Close to the turn that it speaks of.
+          // The notice stands close to the turn that it speaks of.
           <div role="alert" className="-mt-4 pb-7">
             <FailureNotice notification={failureOf(error)} sessionId={undefined} />
           </div>

@@ -11,7 +11,7 @@ export interface PhoneConversationItem {
   readonly title: string;
   /** In seconds since 1970. */
   readonly updated: number;
-  /** While a reply is being written. */
+  /** Set while a reply is being written. */
   readonly activeRunId?: string;
   /** It began as a share of this or another computer. */
   readonly sourceShareId?: string;

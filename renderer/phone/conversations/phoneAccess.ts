@@ -12,7 +12,7 @@ import {
 
 const RELOAD_MS = 60_000;
 
-/** With neither member the first check runs. */
+/** While neither member is there, the first check runs. */
 interface PhoneChatAccess {
   readonly access?: { readonly account: PhoneChatAccount; readonly config: PhoneChatConfig };
   /** Why there is no access. */
@@ -63,7 +63,7 @@ async function load(): Promise<void> {
   if (JSON.stringify(next) !== JSON.stringify(phoneAccess.get())) phoneAccess.set(next);
 }
 
-/** For whoever is shown an issue: begins anew. */
+/** Begins anew, for whoever is shown an issue. */
 export function refreshPhoneAccess(): void {
   phoneAccess.set({});
   void load();
@@ -82,7 +82,7 @@ export function followPhoneAccess(): () => void {
     listenAppEvent(appEvents.BILLING_CHANGED, () => void load()),
     desktopBridge.onAccessDefaultChanged(() => void load()),
     listenAppEvent(appEvents.PHONE_ACCESS_EXPIRED, () => {
-      // Drops what is on its way.
+      // This drops the answers that are on their way.
       ask();
       phoneAccess.set({ issue: '登录或空间权限已变化，请重新加载。' });
     }),

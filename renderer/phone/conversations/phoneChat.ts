@@ -22,7 +22,7 @@ export interface PhoneChatConfig {
 }
 
 export class PhoneChatError extends Error {
-  /** As in HTTP; 0 when nothing is known of what became of the request. */
+  /** The status of HTTP; 0 when nothing is known of what became of the request. */
   readonly status: number;
   constructor(message: string, status = 0) {
     super(message);

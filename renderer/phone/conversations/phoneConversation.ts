@@ -167,7 +167,7 @@ export class PhoneConversationModel {
 
 const known = new Map<string, PhoneConversationModel>();
 
-/** The same for the same conversation: a lost connection or a visit elsewhere costs no draft. */
+/** One conversation has one model: a lost connection or a visit elsewhere costs no draft. */
 export function phoneConversationOf(
   account: PhoneChatAccount,
   conversationId: string,

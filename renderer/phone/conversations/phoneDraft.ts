@@ -30,7 +30,7 @@ interface PhoneRunRequest {
 export interface Draft {
   readonly text: string;
   readonly items: readonly AttachmentItem[];
-  /** Empty for the conversation's own. */
+  /** Empty when the model of the conversation answers. */
   readonly model: string;
   readonly searchMode: SearchMode;
   readonly isSending: boolean;

@@ -18,7 +18,7 @@ export interface PhoneMessageRecord {
 export interface PhoneConversation {
   readonly conversationId: string;
   readonly messages: readonly PhoneMessageRecord[];
-  /** While there are older messages; it goes back as `beforeSeq`. */
+  /** Set while there are older messages; it goes back as `beforeSeq`. */
   readonly nextCursor?: unknown;
   readonly title: string;
   readonly model: string;
@@ -48,7 +48,7 @@ export interface PhoneRunStream {
   readonly cursor: number;
 }
 
-/** It mirrors a share of a computer, which takes neither pictures nor documents. */
+/** The conversation mirrors a share of a computer, which takes neither pictures nor documents. */
 export const isTextOnly = ({ sourceMode, sourceShareId }: PhoneConversation): boolean =>
   sourceMode === 'sync' || (Boolean(sourceShareId) && !sourceMode);
 
@@ -66,7 +66,7 @@ export function mergePhoneMessages(
     if (known && known.runId !== message.runId) {
       throw new PhoneChatError('会话已变化，请刷新。', 409);
     }
-    // The same object is not drawn again.
+    // A message that stays the same object is not drawn again.
     if (JSON.stringify(known) !== JSON.stringify(message)) bySeq.set(message.seq, message);
   }
   return [...bySeq.values()].toSorted((one, other) => one.seq - other.seq);

@@ -421,7 +421,7 @@ function useEndings(share: SharePanel, expiresAt: number | undefined): void {
   }, [hasShare]);
   useEffect(() => {
     const left = (expiresAt ?? 0) * 1_000 - Date.now();
-    // One that has ended already can still be revoked or made anew.
+    // A share that has ended already can still be revoked or made anew.
     if (left <= 0 || left >= LONGEST_TIMER_MS) return;
     const timer = setTimeout(closePhoneSharePanel, left);
     return () => clearTimeout(timer);

@@ -25,7 +25,7 @@ type Grant = AutoSyncGrants['grants'][number];
 type GrantOwner = Omit<AutoSyncGrants, 'grants'>;
 
 interface AutoSyncCursor {
-  /** Another key means another share. */
+  /** Another share has another key. */
   key: string;
   rows: readonly ShareRow[];
   nextSeq: number;

@@ -4,7 +4,7 @@ import { createStore, useStore } from '../../lib/store.ts';
 import { isTaskWorkspaceDir, noProjectGroupId } from '../../sessions/sidebarState.ts';
 import { createWorkbenchRequester } from '../../shell/workbenchRequest.ts';
 
-/** Asks the core about shares of this computer; without a user name for whoever is signed in. */
+/** Asks the core about this computer's shares; an empty `username` means whoever is signed in. */
 export async function mobileLinkRequest<Answer = unknown>(
   username: string,
   payload: object,
@@ -34,7 +34,7 @@ const openPanel = createStore('');
 export const openPhoneSharePanel = (sessionId: string): void => openPanel.set(sessionId);
 export const closePhoneSharePanel = (): void => openPanel.set('');
 
-// Also for a chat out of sight, whose panel would open again for the next account.
+// The panel of a chat out of sight closes, too: it would open again for the next account.
 if (typeof window !== 'undefined') {
   listenAppEvent(appEvents.BILLING_CHANGED, closePhoneSharePanel);
 }
@@ -55,7 +55,7 @@ const phoneMessagesBySession = createStore<ReadonlyMap<string, PhoneRows>>(new M
 export const usePhoneSyncedRows = (sessionId: string): PhoneRows =>
   useStore(phoneMessagesBySession, (known) => known.get(sessionId) ?? noRows);
 
-/** By session: the rows go and come again with a lost connection. */
+/** The keys are sessions: the rows go and come again with a lost connection. */
 const lastSeen = new Map<string, { row: string; after: string | undefined }>();
 
 /** What was written on the phone only grows, so their number tells whether there is something new. */

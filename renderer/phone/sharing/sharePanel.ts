@@ -34,7 +34,7 @@ interface PanelAccount {
 export interface SharePanelState {
   account: PanelAccount;
   view: PhoneShareView;
-  /** Of a share in both directions. */
+  /** The rows of a share in both directions. */
   rows: readonly ShareRow[];
   cursor: number;
   version: number;

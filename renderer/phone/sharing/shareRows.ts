@@ -46,7 +46,7 @@ export function buildTranscriptRows(messages: readonly Message[]): CandidateRow[
   });
 }
 
-/** What came back of a share, behind the rows that are there already. */
+/** Puts what came back of a share behind the rows that are there already. */
 export function mergeShareRows(
   held: readonly ShareRow[],
   { messages, nextSeq }: SharePage,

@@ -102,7 +102,7 @@ const NumberInput = (props: ComponentProps<typeof Input>) => (
 interface CronPickerProps {
   /** The schedule as it is stored, not the times chosen so far; none for a new one. */
   schedule?: { readonly cron: string } | undefined;
-  /** Called with the expression at first and after every change, also while it is not valid. */
+  /** Called with the expression at first and after every change, even while it is not valid. */
   onChange: (cron: string) => void;
   isValid: (isValid: boolean) => void;
 }

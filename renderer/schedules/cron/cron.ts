@@ -3,7 +3,7 @@ import 'cronstrue/locales/zh_CN';
 import { nextCronRun } from '../../../shared/cron.ts';
 
 const MINUTES_A_DAY = 24 * 60;
-/** Today and the 63 days after it. */
+/** These are today and the 63 days after it. */
 const DAYS_AHEAD = 64;
 
 /** The fields of a cron text, the second in front even where the text leaves it out. */

@@ -18,7 +18,7 @@ export interface CronPickerState {
   readonly period: CronPickerPeriod;
   readonly second: string;
   readonly minute: string;
-  /** On a clock of twelve hours. */
+  /** The hour on a clock of twelve hours. */
   readonly hour: string;
   readonly half: 'AM' | 'PM';
   /** 0 is Sunday. */
@@ -96,7 +96,7 @@ export function pickerStateToCron(state: CronPickerState): string {
   return fields[period]().join(' ');
 }
 
-/** Equal for two crons that differ only in how they write a number. */
+/** A text that is equal for two crons which differ only in how they write a number. */
 function timesOf(cron: string): string {
   const fields = splitCron(cron).map(withoutZeros);
   if (fields[5] === '7') fields[5] = '0';

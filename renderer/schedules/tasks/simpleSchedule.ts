@@ -3,11 +3,11 @@ export type ScheduleFrequency = 'daily' | 'weekdays' | 'weekly' | 'monthly' | 'h
 /** When a task of the simple form runs, in the computer's own time. */
 export interface SimpleSchedule {
   frequency: ScheduleFrequency;
-  /** Hours from one run to the next, when `hourly`. */
+  /** The hours from one run to the next, when `hourly`. */
   interval: number;
-  /** From 0, Sunday, when `weekly`. */
+  /** Counts from 0, Sunday, when `weekly`. */
   weekday: number;
-  /** From 1, when `monthly`. */
+  /** Counts from 1, when `monthly`. */
   monthDay: number;
   /** "HH:MM"; the hour is left out of account when `hourly`. */
   time: string;

@@ -65,7 +65,7 @@ export function useTaskMetadata(): TaskMetadata {
       getTaskOwnerId().then(keep, () => keep(''));
     };
     findOwner();
-    // Also told when any window signs in or out.
+    // This is also told when any window signs in or out.
     const stop = desktopBridge.onAccessDefaultChanged(findOwner);
     return () => {
       ask();

@@ -40,7 +40,7 @@ export interface TaskTemplate {
   readonly input: string;
   /** What the user gets. */
   readonly output: string;
-  /** In working order, without a full stop at the end. */
+  /** The steps stand in working order, without a full stop at the end. */
   readonly steps: readonly [string, string, string];
 }
 

@@ -66,7 +66,7 @@ export function useNewTask(origin: TaskOrigin, onCreated: () => void) {
         if (!isWanted) return;
         setChoices(found);
         setOwner(ownerId);
-        // What was chosen before another try stays.
+        // The model that was chosen before another try stays.
         setForm(({ model, ...rest }) => ({
           ...rest,
           model: found.models.includes(model) ? model : found.selected,

@@ -31,7 +31,7 @@ function labelOf(date: number, now: Date): string {
   return (isThisYear ? dayOfThisYear : anyDay).format(date);
 }
 
-/** Newest day first; the sessions of a day keep their order. */
+/** Puts the newest day first; the sessions of a day keep their order. */
 export function groupSessionsByDay(
   sessions: readonly SessionListItem[],
   now = new Date(),

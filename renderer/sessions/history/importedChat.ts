@@ -39,7 +39,7 @@ function openRequest(stored: string): string {
     return '';
   });
   const attached = parseFileSections(typed);
-  // Written anew: of a file only these fields are shown.
+  // The files are written anew: only these fields of them are shown.
   for (const { name, text, path } of attached.files) {
     files.push(text === undefined ? { name, path } : { name, text: withoutHiddenInText(text) });
   }
@@ -54,7 +54,7 @@ function openRequest(stored: string): string {
 const openAnswer = (text: string): string =>
   asWords(text).replaceAll('<|tool_call', '< |tool_call');
 
-/** Also what a tool meant for the model alone, and the text of a document within a result. */
+/** Opens also what a tool meant for the model alone, and the text of a document in a result. */
 function openResult({ annotations, ...content }: Record<string, unknown>) {
   const audience = anyMap.safeParse(annotations).data?.['audience'];
   if (Array.isArray(audience) && !audience.includes('assistant'))

@@ -7,14 +7,14 @@ import { sessionPages } from '../sessionPages.ts';
 
 interface HistoryQuery {
   readonly keyword: string;
-  /** Also the sessions that other programs started. */
+  /** The sessions that other programs started are listed, too. */
   readonly includeAcp: boolean;
 }
 
 interface SessionHistoryState {
   readonly query: HistoryQuery;
   readonly sessions: readonly SessionListItem[];
-  /** Until the first answer to the query. */
+  /** True until the first answer to the query. */
   readonly isLoading: boolean;
   readonly isLoadingMore: boolean;
   readonly hasFailed: boolean;

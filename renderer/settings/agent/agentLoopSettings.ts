@@ -21,7 +21,7 @@ export interface AgentOperation {
   numbers?: readonly NumberSetting[];
   /** The secret under which the key of its outside service is stored. */
   apiKey?: string;
-  /** Only stored: our own agent has nothing that would follow it. */
+  /** The setting is only stored: our own agent has nothing that would follow it. */
   isUnused?: true;
 }
 

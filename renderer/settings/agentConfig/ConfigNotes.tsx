@@ -23,7 +23,7 @@ export function ReadFailure({ failure, retry }: ReadFailureProps) {
   );
 }
 
-/** Under a setting that is stored for agents which know what to do with it. */
+/** Stands under a setting that is stored for agents which know what to do with it. */
 export function NotUsedNote() {
   return <p className="text-text-tertiary">{useIntl().formatMessage(texts.notUsed)}</p>;
 }

@@ -40,7 +40,7 @@ export function useSecret(key: string) {
   );
   return {
     isSet,
-    /** The empty text removes it. */
+    /** An empty text removes the secret. */
     store: async (secret: string): Promise<boolean> => {
       const isStored = await save(key, secret || undefined, true);
       if (isStored) setIsSet(secret !== '');

@@ -49,7 +49,7 @@ const languageLabels = defineMessages({
   'zh-TW': { id: 'settings.language.zhTW', defaultMessage: 'Chinese (Traditional)' },
 });
 
-/** By these everybody finds their language, whichever the window speaks now. */
+/** Everybody finds their language by these names, whichever the window speaks now. */
 const ownNames = {
   en: 'English',
   es: 'Español',

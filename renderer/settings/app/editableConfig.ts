@@ -23,7 +23,7 @@ export function configKeyLabel(key: string): string {
   return configKeyLabels.get(key) ?? words.join(' ');
 }
 
-/** Nothing for a list or a map. */
+/** Answers nothing for a list or a map. */
 function asText(value: unknown): string | undefined {
   if (typeof value === 'number' || typeof value === 'boolean') return String(value);
   if (typeof value === 'string') return value;

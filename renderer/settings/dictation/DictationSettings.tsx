@@ -128,7 +128,7 @@ function ApiKeyRow({ configured, configKey, description }: DictationProviderStat
 
   function close(): void {
     setTyped(undefined);
-    // It comes back in the place of the field.
+    // The button comes back in the place of the field.
     requestAnimationFrame(() => opener.current?.focus());
   }
   async function store(key: string | undefined): Promise<void> {

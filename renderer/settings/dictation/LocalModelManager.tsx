@@ -68,7 +68,7 @@ export function LocalModelManager() {
     if (!isSure) return;
     await attempt('Failed to delete model:', async () => {
       await deleteSpeechModel(id);
-      // Not before: the only model there is would be chosen again.
+      // The choice goes last: the only model there is would be chosen again.
       if (id === chosen) await save(LOCAL_WHISPER_MODEL, '');
     });
   }

@@ -15,7 +15,7 @@ const TEST_MS = 5_000;
 const SAMPLES = 256;
 
 interface MicrophoneSelectorProps {
-  /** Null for the system's. */
+  /** Null for the system's microphone. */
   selectedDeviceId: string | null;
   onDeviceChange: (deviceId: string | null) => void;
 }

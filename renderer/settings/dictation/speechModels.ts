@@ -10,7 +10,7 @@ import { createStore } from '../../lib/store.ts';
 
 const POLL_MS = 500;
 
-/** As last listed; nothing until then. */
+/** The models as last listed; nothing until then. */
 export const speechModels = createStore<readonly DictationModel[] | undefined>(undefined);
 
 /** How the downloads stand that run or have failed, by model. */

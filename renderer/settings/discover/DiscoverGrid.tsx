@@ -19,7 +19,7 @@ interface AppCardProps {
   description?: string | null | undefined;
   /** Stands above everything else. */
   warning?: ReactNode;
-  /** The button for which one comes. */
+  /** The button that people come for. */
   action: ReactNode;
   /** What else can be done or is to be known, on the other side. */
   children?: ReactNode;

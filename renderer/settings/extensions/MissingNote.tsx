@@ -13,7 +13,7 @@ const messages = defineMessages({
   },
 });
 
-/** Beside an extension of the application that the agent cannot run here. */
+/** Stands beside an extension of the application that the agent cannot run here. */
 export function MissingNote({ name }: { name?: string }) {
   const { formatMessage } = useIntl();
   const isForWindows = name === 'orvane-desktop' && getPlatform() !== 'win32';

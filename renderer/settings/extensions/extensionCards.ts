@@ -31,7 +31,7 @@ export function extensionDisplayInfo(extension: ExtensionConfig): {
   }
 }
 
-/** Those that have the term in a name or their description, in the order of their titles. */
+/** The extensions with the term in a name or their description, in the order of their titles. */
 export function findExtensions(
   extensions: readonly ConfiguredExtension[],
   term: string,

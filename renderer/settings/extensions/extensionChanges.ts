@@ -22,7 +22,7 @@ export interface ExtensionStore {
   setExtensionEnabled: (configKey: string, enabled: boolean) => Promise<void>;
 }
 
-/** One whose program is among `missingKeys` can only be switched off. */
+/** An extension whose program is among `missingKeys` can only be switched off. */
 export async function toggleExtension(
   store: ExtensionStore,
   extension: ConfiguredExtension,

@@ -62,7 +62,7 @@ interface FeatureArtProps {
   /** The address of a picture from a catalogue. */
   icon?: string | undefined;
   className?: string;
-  /** For apps that were made on this machine. */
+  /** The app was made on this machine. */
   local?: boolean;
 }
 

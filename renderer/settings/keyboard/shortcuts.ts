@@ -37,7 +37,7 @@ export function formatAccelerator(accelerator: string, platform: string): string
   return isMac ? text.replace('Alt', '⌥').replace('Shift', '⇧') : text;
 }
 
-/** By a key's value or by its place; the latter does not change with the layout or with Shift. */
+/** The values and the places of keys; a place does not change with the layout or with Shift. */
 const keyNames: ReadonlyMap<string, string> = new Map([
   [' ', 'Space'],
   ['Space', 'Space'],
@@ -70,7 +70,7 @@ function keyName({ key, code }: KeyPress): string {
   return key.length === 1 ? key.toUpperCase() : key;
 }
 
-/** Nothing while only modifiers are down. */
+/** Answers nothing while only modifiers are down. */
 export function acceleratorOf(press: KeyPress): string | undefined {
   if (['Control', 'Meta', 'Alt', 'AltGraph', 'Shift'].includes(press.key)) return undefined;
   return [

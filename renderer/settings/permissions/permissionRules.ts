@@ -36,7 +36,7 @@ export function firstSentence(description: string): string {
   return /^[^.?!。？！]+[.?!。？！]/.exec(description)?.[0] ?? '';
 }
 
-/** By tool name, in the order in which the tools were first touched. */
+/** The keys are tool names, in the order in which the tools were first touched. */
 export type PickedLevels = ReadonlyMap<string, ToolPermissionLevel>;
 
 export function hasChangedLevel(tools: readonly ToolEntry[], picked: PickedLevels): boolean {

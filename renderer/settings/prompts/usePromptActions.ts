@@ -9,7 +9,7 @@ import * as templates from './promptTemplates.ts';
 /** At the top a toast would lie over the editor's buttons. */
 const toastOptions = { position: 'bottom-center' } as const;
 
-/** For each call: its line in the log and its toast after a failure, its toast after a change. */
+/** Each call has a line in the log and a toast for its failure, and a toast for its success. */
 const outcomes = {
   list: { log: 'Failed to fetch prompts:', failed: texts.failedToLoadPrompts },
   get: { log: 'Failed to fetch prompt:', failed: texts.failedToLoadPrompt },

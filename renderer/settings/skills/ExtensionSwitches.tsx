@@ -13,7 +13,7 @@ import { isBrowserController } from '../extensions/browsers/browserControllers.t
 import { ExtensionCard, ExtensionGrid } from '../extensions/ExtensionCard.tsx';
 import { findExtensions } from '../extensions/extensionCards.ts';
 
-/** Each is switched in a place of its own. */
+/** Each of these is switched in a place of its own. */
 const isSwitchedElsewhere = (name: string) =>
   ['memory', 'orvane-sorvel'].includes(name) || isBrowserController(name);
 
@@ -57,7 +57,7 @@ export function ExtensionSwitches({ missingKeys }: { missingKeys: readonly strin
         </p>
       </header>
       <ExtensionGrid>
-        {/* In an order of their own: the configuration's changes with the first use of a switch. */}
+        {/* The order of the configuration would change with the first use of a switch. */}
         {findExtensions(extensionsList, '', locale)
           .filter(({ name }) => !isSwitchedElsewhere(name))
           .map((extension) => {

@@ -46,7 +46,7 @@ function useMediaPackage(entries: readonly SkillCatalogEntry[] | undefined) {
   return { isInstalled: revision !== undefined && installed === revision, setInstalled };
 }
 
-/** Ends with the visit to the screen: who has gone on, or changed the account, is not called back. */
+/** The visit ends with the screen: who has gone on, or changed the account, is not called back. */
 function useVisit(scope: string | undefined) {
   const visit = useRef(new AbortController());
   const { key } = useLocation();
@@ -61,7 +61,7 @@ function useVisit(scope: string | undefined) {
 interface SkillMarketProps {
   /** What a search field of the page around holds; without one the market has its own. */
   externalQuery?: string;
-  /** Only the connectors that the cloud offers, and nothing at all where there are none. */
+  /** Shows only the connectors that the cloud offers, and nothing at all where there are none. */
   connectorsOnly?: boolean;
 }
 

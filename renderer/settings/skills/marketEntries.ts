@@ -11,7 +11,7 @@ export const ALL_SKILLS = '全部';
 export const skillMarketCategories = [ALL_SKILLS, '网络', '电脑', '办公', '创作'] as const;
 type SkillMarketCategory = (typeof skillMarketCategories)[number];
 
-/** Needs tools of its own on this machine before it can be used. */
+/** This skill needs tools of its own on this machine before it can be used. */
 export const MEDIA_OPERATIONS = 'media-operations';
 
 /** The extension behind the skill that drives a browser; the controllers of others count as well. */
@@ -20,7 +20,7 @@ export const EDGE_CONTROLLER = 'orvane-browser';
 export interface MarketFilter {
   readonly category: SkillMarketCategory;
   readonly query: string;
-  /** The remote connectors; else everything but those. */
+  /** Lists the remote connectors; else everything but those. */
   readonly connectorsOnly: boolean;
 }
 

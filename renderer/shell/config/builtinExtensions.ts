@@ -250,7 +250,7 @@ function repairLauncher(
   return extension.cmd === foreign ? { ...config, cmd } : undefined;
 }
 
-/** As the agent's configuration holds it. */
+/** The extension as the agent's configuration holds it. */
 export function builtinExtensionConfig(
   row: BuiltinExtension,
   platform = getPlatform(),

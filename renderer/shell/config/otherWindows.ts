@@ -8,7 +8,7 @@ type Subject =
   | 'recipes';
 
 let channel: BroadcastChannel | undefined;
-/** One for the window, or it would hear itself. */
+/** The window has one channel alone: over a second one it would hear itself. */
 const windows = () => (channel ??= new BroadcastChannel('orvane-settings'));
 
 /** Tells the other windows to read `subject` anew. No value travels. */

@@ -10,11 +10,11 @@ export interface MessageBoxPrompt {
   message?: string | undefined;
   detail?: string | undefined;
   tone: Tone;
-  /** Without one the tone decides. */
+  /** The tone decides when there is none. */
   icon?: PromptIcon | undefined;
   /** The labels of the buttons; the indexes below point into it. */
   actions: readonly string[];
-  /** Also the answer when the box is closed or given up. */
+  /** This is also the answer when the box is closed or given up. */
   cancelIndex: number;
   /** The emphasised action, drawn last. */
   primaryIndex: number;
@@ -39,7 +39,7 @@ export interface QueuedMessageBox extends MessageBoxPrompt {
   finish: (answer: MessageBoxAnswer) => void;
 }
 
-/** In the order asked; only the first is shown. */
+/** They stand in the order asked; only the first is shown. */
 export const messageBoxes = createStore<readonly QueuedMessageBox[]>([]);
 
 let lastId = 0;

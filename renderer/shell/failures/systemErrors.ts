@@ -21,7 +21,7 @@ const fileErrors: Readonly<Record<string, MessageDescriptor>> = {
   EDQUOT: messages.full,
 };
 
-/** As in "ENOENT: no such file or directory, open '/a/b'". */
+/** Finds errors such as "ENOENT: no such file or directory, open '/a/b'". */
 const fileError = /\b(E[A-Z]+): [a-z][a-z -]*, \w+(?: '([^']*)')?(?: -> '[^']*')?/g;
 const spawnError = /\bspawn (\S+) ENOENT\b/g;
 const networkError =

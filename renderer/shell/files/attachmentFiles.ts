@@ -43,7 +43,7 @@ export function fileWithPath(
 
 export const pathOfFile = (file: File): string | undefined => knownPaths.get(file);
 
-/** Also of what the page kept when it was loaded again: the system knows only the file that was picked. */
+/** Paths of files from before a reload, too: the system knows only the file that was picked. */
 const localPaths = new WeakMap<File, string>();
 
 export function noteLocalPath(file: File, path: string): void {

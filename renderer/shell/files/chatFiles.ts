@@ -8,7 +8,7 @@ export interface ChatFiles {
   readonly open: (path: string, fallback?: string) => void;
   /** The file that the turn around has written, also when only its name is given. */
   readonly findWritten?: ((path: string) => string | undefined) | undefined;
-  /** For a document that nobody has asked for: it leaves alone what the user does beside the chat. */
+  /** Opens a document that nobody has asked for, without disturbing the user beside the chat. */
   readonly openDocument?: ((path: string) => void) | undefined;
   readonly browse: (url: string) => void;
   /** Shows a file that the user picked. */

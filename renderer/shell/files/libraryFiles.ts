@@ -28,7 +28,7 @@ const libraryMimeTypes: Readonly<Record<string, string>> = {
   pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
 };
 
-/** All others answer the library as it is afterwards. */
+/** All other operations answer the library as it is afterwards. */
 const answersWithoutSnapshot = new Set(['download', 'openOffice']);
 
 async function libraryRequest<Result = LibrarySnapshot>(
@@ -54,7 +54,7 @@ export const listLibraryFiles = (target: LibraryTarget): Promise<LibrarySnapshot
   libraryRequest(target, 'list', {});
 
 interface NewOfficeDoc {
-  /** With the extension of the wanted format. */
+  /** It ends in the extension of the wanted format. */
   name: string;
   /** Plain text. */
   body: string;

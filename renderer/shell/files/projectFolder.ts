@@ -8,7 +8,7 @@ interface ProjectFolder {
   /** The folders from the root on. */
   readonly parts: readonly string[];
   readonly search: string;
-  /** With another one the folder is read again; what was listed stays meanwhile. */
+  /** A new one has the folder read again; what was listed stays meanwhile. */
   readonly revision: unknown;
   /** How long a search waits for the next letter. */
   readonly typingPauseMs: number;

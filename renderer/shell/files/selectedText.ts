@@ -1,4 +1,4 @@
-/** On what holds the selection while its text is read: the style sheet has names in it inline. */
+/** Marks what is selected while its text is read: the style sheet then has names in it inline. */
 const IS_READ = 'data-is-read';
 
 /** To the browser the pieces of a name would be lines of their own. Answers how to part them again. */
@@ -18,7 +18,7 @@ export function readSelectedText(): string {
   return text;
 }
 
-/** The same for what the browser copies: it does so right after the event, before the next frame. */
+/** Joins names in what the browser copies right after the event, before the next frame. */
 export function copyNamesWhole(): void {
   addEventListener('copy', () => requestAnimationFrame(joinNames()), true);
 }

@@ -25,7 +25,7 @@ const CLOSING_MS = 150;
 const SHORTEST_TERM = 2;
 
 export interface FindResults {
-  /** From 1. */
+  /** Counts from 1. */
   readonly currentIndex: number;
   readonly count: number;
 }

@@ -123,7 +123,7 @@ export function SearchView({
   });
 
   useEffect(() => {
-    // Their keys belong to the menu, where the user may have given them to something else.
+    // The menu answers the keys for finding, which the user may have changed.
     const removers = [
       desktopBridge.on('find-command', () => run('find')),
       desktopBridge.on('find-next', () => run('next')),

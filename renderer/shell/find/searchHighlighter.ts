@@ -1,15 +1,15 @@
-/** The same two for all windows' views: the style sheet knows them by name. */
+/** All views share these two marks: the style sheet knows them by name. */
 const MATCHES = 'ov-find';
 const CURRENT = 'ov-find-current';
 
-/** On an element in a screen that draws its content bit by bit, until all of it is there. */
+/** Marks an element in a screen that draws its content bit by bit, until all of it is there. */
 export const stillGrowing = { 'data-still-growing': '' };
 
 export function isStillGrowing(container: HTMLElement): boolean {
   return container.querySelector('[data-still-growing]') !== null;
 }
 
-/** On an element whose pieces, such as the start and the end of a name, are read as one text. */
+/** Marks an element whose pieces, such as the start and the end of a name, are read as one text. */
 export const inPieces = { 'data-in-pieces': '' };
 
 const SEARCH_AGAIN_MS = 100;
@@ -40,7 +40,7 @@ const formatting = 'a, code, del, em, span:not(.katex), strong, .ov-inline-file,
 
 /** Whether a text goes on in the piece that comes next, as with a word in bold. */
 function goesOn(piece: Text, next: Text): boolean {
-  // Without a range: each one would make every later change of the page slower.
+  // A range would make every later change of the page slower.
   const between: Element[] = [];
   let around = piece.parentElement!;
   for (; !around.contains(next); around = around.parentElement!) between.push(around);
@@ -84,7 +84,7 @@ function findMatches(container: HTMLElement, pattern: RegExp): StaticRange[] {
       };
       matches.push(new StaticRange(place));
     } else {
-      // One that begins within it may stand in a single text.
+      // A match that begins within this one may stand in a single text.
       pattern.lastIndex = index + 1;
     }
   }

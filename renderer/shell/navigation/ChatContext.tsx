@@ -4,7 +4,7 @@ import type { Recipe } from '../../agent/records/recipes.ts';
 
 /** The chat that the window works on, for the screens outside the chat view. */
 export interface ChatRecord {
-  /** Empty for none. */
+  /** Empty when there is none. */
   sessionId: string;
   name: string;
   messages: readonly Message[];

@@ -20,10 +20,10 @@ const NO_ROOM_FOR_THREE_COLUMNS = '(width < 1120px)';
 interface NavigationContextValue {
   isNavExpanded: boolean;
   setIsNavExpanded: (expanded: boolean) => void;
-  /** Pixels, while open. */
+  /** The width in pixels, while the sidebar is open. */
   navWidth: number;
   setNavWidth: (width: number) => void;
-  /** Closes it for now: the user may open it again, and their stored choice stays. */
+  /** Closes the sidebar for now: the user may open it again, and their stored choice stays. */
   setSteppedAside: (isAside: boolean) => void;
   hasMovedByItself: boolean;
 }

@@ -18,7 +18,7 @@ export interface ActiveSession {
 const MAX_ACTIVE_SESSIONS = 10;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** Oldest first. */
+/** The oldest comes first. */
 export const activeSessions = createStore<readonly ActiveSession[]>([]);
 
 /** The chats with messages that wait for the agent; only a loaded chat sends them. */

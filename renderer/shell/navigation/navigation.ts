@@ -7,7 +7,7 @@ interface NavigationItem {
   id: string;
   /** The route it opens. */
   path: string;
-  /** Shown where the messages have none for the id. */
+  /** Shown where the messages have no text for the id. */
   label: string;
   icon: LucideIcon;
 }

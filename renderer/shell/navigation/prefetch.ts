@@ -4,7 +4,7 @@ export function offerScreenCode(path: string, fetchCode: () => Promise<unknown>)
   fetchersByPath.set(path, fetchCode);
 }
 
-/** Before anybody asks for the screen. A failure is told by the screen itself, when it is opened. */
+/** Fetches a screen's code before anybody asks for it. The screen itself tells of a failure. */
 export function fetchScreenCode(path: string): void {
   void fetchersByPath
     .get(path)?.()

@@ -11,11 +11,11 @@ const edited = createStore<ReadonlySet<string>>(new Set());
 
 export const hasUnsavedEdits = (holder: string): boolean => edited.get().has(holder);
 
-/** Also where the session only ends the holder's name: its view holds more than files. */
+/** Holders' names may only end in the session's id: its view holds more than files. */
 export const isTypedIn = (sessionId: string): boolean =>
   [...edited.get()].some((holder) => holder.endsWith(sessionId));
 
-/** Anywhere in this window. */
+/** Whether anything in this window is edited and not saved. */
 export const useHasUnsavedEdits = (): boolean => useStore(edited, ({ size }) => size > 0);
 
 /** Editors that keep what was typed when they are closed: the core's question names them. */
@@ -40,7 +40,7 @@ export function noteUnsavedEdits(holder: string, hasEdits: boolean): void {
   desktopBridge.reportUnsavedEdits(holders.size > 0, namesOf(holders));
 }
 
-/** Its forms, of which one is open at a time. */
+/** The library has several forms, of which one is open at a time. */
 const LIBRARY = 'library';
 /** What somebody enters to connect an account. */
 export const CREDENTIALS = 'credentials';

@@ -43,7 +43,7 @@ export function AppLayoutContent({ talkingIn }: AppLayoutProps) {
   const sessions = useStore(activeSessions);
   const [filter, setFilter] = useState<SessionFilter>('all');
   const { isPair, isSettings, hasDock, isSorvel } = useFrame();
-  // Not with the sidebar: chats out of sight go on while the settings take its place.
+  // This does not end with the sidebar: chats out of sight go on while the settings take its place.
   useEffect(followAccount, []);
   return (
     <div

@@ -89,13 +89,13 @@ export function PairRouteWrapper() {
         initialMessage: first && !noAutoSubmit ? await keepFirstMessage(session.id, first) : first,
         ...(noAutoSubmit === undefined ? {} : { noAutoSubmit }),
       });
-      // In place of this entry: a step back to it would send the message again.
+      // This entry gives way: a step back to it would send the message again.
       await navigate(pairSessionPath(session.id), { replace: true });
       if (draftId) window.desktopBridge.orvaneDraftReceipt(draftId, true);
     } catch (error) {
       if (draftId) window.desktopBridge.orvaneDraftReceipt(draftId, false);
       reportFailure(error);
-      // Back where it can be sent again, instead of an empty page.
+      // The message can be sent again from the home, which takes the place of an empty page.
       const home = keptDraft('home');
       if (initialMessage && !home.get()) {
         home.set(initialMessage.msg);

@@ -4,7 +4,7 @@ interface WindowRecipe {
   scheduledJobId?: string | undefined;
 }
 
-/** In the session storage, which a window keeps as it keeps its configuration: across reloads. */
+/** The session storage keeps this as long as the window its configuration: across reloads. */
 const USED_KEY = 'orvane:window-recipe-used';
 
 let isStarting = false;
@@ -23,7 +23,7 @@ export function takeWindowRecipe(): WindowRecipe | undefined {
   return { recipeDeeplink, recipeId, scheduledJobId: config?.get('scheduledJobId') };
 }
 
-/** It was started, declined or passed over; until then a reload of the window begins it anew. */
+/** Call this when the recipe has had its turn: until then a reload of the window begins it anew. */
 export function finishWindowRecipe(): void {
   sessionStorage.setItem(USED_KEY, 'true');
   isStarting = false;

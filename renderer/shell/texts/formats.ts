@@ -15,7 +15,7 @@ export function formatTimestamp(seconds?: number): string {
 
 const units = ['B', 'KB', 'MB', 'GB', 'TB'];
 
-/** With up to two decimals: 1.5 KB, 12.34 MB. */
+/** There are up to two decimals: 1.5 KB, 12.34 MB. */
 export function formatBytes(bytes: number): string {
   let value = bytes;
   let unit = 0;

@@ -21,7 +21,7 @@ function isNewPress(): boolean {
 }
 
 type BackButtonProps = Omit<ButtonProps, 'onClick' | 'children'> & {
-  /** Instead of a step back in the history. */
+  /** Called instead of a step back in the history. */
   onClick?: (() => void) | undefined;
   showText?: boolean;
 };

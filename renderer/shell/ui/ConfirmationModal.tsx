@@ -20,7 +20,7 @@ interface ConfirmationModalProps {
   onCancel: () => void;
   confirmLabel?: string;
   cancelLabel?: string;
-  /** On the confirm button while the answer is carried out. */
+  /** Stands on the confirm button while the answer is carried out. */
   submittingLabel?: string;
   isSubmitting?: boolean;
   confirmVariant?: 'default' | 'destructive';

@@ -23,7 +23,7 @@ export function DialogOverlay({
   return (
     <BaseDialog.Backdrop
       data-slot="dialog-overlay"
-      // Also over another dialog: a press on it closes the upper one.
+      // The layer also lies over another dialog: a press on it closes the upper one.
       forceRender
       // The focus stays in the dialog: from nowhere, Escape would also close the dialogs under it.
       onMouseDown={(event) => event.preventDefault()}

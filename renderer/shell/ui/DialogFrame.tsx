@@ -10,7 +10,7 @@ interface DialogFrameProps extends Pick<
 > {
   title: ReactNode;
   description?: ReactNode;
-  /** Nothing closes it meanwhile. */
+  /** Nothing closes the dialog meanwhile. */
   busy?: boolean;
   /** A click beside it would throw away what was typed, so it does not close it. */
   holdsInput?: boolean;

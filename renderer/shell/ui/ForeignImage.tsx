@@ -5,7 +5,7 @@ const MOST_PIXELS = 64_000_000;
 
 interface ForeignImageProps extends Omit<ComponentProps<'img'>, 'onError'> {
   onError?: () => void;
-  /** More for a picture that the user has opened. */
+  /** A picture that the user has opened may have more. */
   mostPixels?: number;
 }
 
@@ -31,7 +31,7 @@ export function ForeignImage({
     if (!fits) onError?.();
   }
 
-  // One that was shown before is there at once, and must not flicker.
+  // A picture that was shown before is there at once, and must not flicker.
   const checkKnown = useEffectEvent(() => {
     if (image.current?.complete && image.current.naturalWidth > 0) check(image.current);
   });

@@ -28,8 +28,8 @@ interface LongestTextProps {
 }
 
 /**
- * For a field of several lines, instead of `maxLength`: that would cut what is pasted without a word.
- * Nothing while the text is short enough.
+ * Tells that the text of a field has become too long; `maxLength` would cut what is pasted without
+ * a word.
  */
 export function LongestText({ text, limit }: LongestTextProps) {
   if (text.length <= limit) return null;

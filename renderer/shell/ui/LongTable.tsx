@@ -86,7 +86,7 @@ export function LongTableRow({
         columns,
         'group/row absolute inset-x-0 items-center rounded-md text-text-secondary hover:bg-background-secondary has-focus-visible:bg-background-secondary',
       )}
-      // Not "enter": React misses it when the row under the mouse has just given way to this one.
+      // React misses "enter" when the row under the mouse has just given way to this one.
       onPointerOver={use}
       onFocus={use}
     >

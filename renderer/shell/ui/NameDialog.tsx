@@ -11,7 +11,7 @@ interface NameDialogProps {
   initialName: string;
   cancelLabel: string;
   saveLabel: string;
-  /** In place of `saveLabel` while the name is being saved. */
+  /** Takes the place of `saveLabel` while the name is being saved. */
   savingLabel?: string;
   maxLength?: number;
   /** Gets the trimmed name, which is never empty. A dialog still open afterwards begins anew. */

@@ -69,7 +69,7 @@ interface PairRowsProps<Row> {
   rows: readonly Row[];
   /** Typed and not yet added to the others. */
   pending: Row;
-  /** As for headers: no name comes twice, and none gets a blank later. */
+  /** No name comes twice, and none gets a blank later: headers are so. */
   hasUniqueNames: boolean;
   marksEmpty?: boolean;
   /** Whether a row stands for a stored secret, which can only be replaced. */

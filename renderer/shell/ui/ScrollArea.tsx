@@ -108,7 +108,7 @@ export function ScrollArea({
       </BaseScrollArea.Viewport>
       <BaseScrollArea.Scrollbar
         orientation="vertical"
-        // Above the headings that stay at the top.
+        // The scroll bar stands above the headings that stay at the top.
         className="z-3 m-0.5 flex w-2 justify-center opacity-0 transition-opacity duration-150 data-hovering:opacity-100 data-scrolling:opacity-100"
       >
         <BaseScrollArea.Thumb className="w-1.5 rounded-full bg-border-tertiary/60 hover:bg-border-tertiary" />

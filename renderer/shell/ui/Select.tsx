@@ -20,7 +20,7 @@ interface SelectProps<Value extends string> {
   /** Stands in the closed field instead of the chosen option's label. */
   shownValue?: ReactNode;
   disabled?: boolean;
-  /** One of the small buttons in a row, instead of a field. */
+  /** Draws it as one of the small buttons in a row, instead of a field. */
   inBar?: boolean;
   id?: string;
   className?: string;

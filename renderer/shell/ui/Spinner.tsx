@@ -9,6 +9,6 @@ export function Spinner({ className }: { className?: string }) {
   );
 }
 
-/** Beside the buttons of an action that may take a while. */
+/** Stands beside the buttons of an action that may take a while. */
 export const BusySpinner = ({ busy }: { busy: boolean }) =>
   busy && <Spinner className={classes('self-center text-text-secondary', notAtOnce)} />;

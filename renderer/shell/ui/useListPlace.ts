@@ -17,7 +17,7 @@ export function useListPlace(
     const lookAgain = () => list.current && look(list.current.getBoundingClientRect());
     const follow = ({ target }: Event) => {
       const hadFocus = list.current?.contains(document.activeElement);
-      // In time for this frame: the next one would show an empty place until then.
+      // The rows must come with this frame: an empty place would be seen until the next one.
       flushSync(lookAgain);
       // Keys go on scrolling when the item with the focus is out of sight.
       if (hadFocus && document.activeElement === document.body && target instanceof HTMLElement) {

@@ -6,7 +6,7 @@ import { useListPlace } from './useListPlace.ts';
 const AHEAD_PX = 170;
 const STEP_PX = 170;
 
-/** For a long list with rows of one height: the places of those near the window, from 0. */
+/** The places, from 0, of the rows near the window in a long list with rows of one height. */
 export function useNearRows(
   list: RefObject<HTMLElement | null>,
   rowPx: number,

@@ -19,7 +19,7 @@ import type { WorkbenchTask } from './workbenchTasks.ts';
 interface BudgetPanelProps {
   budgetKey: string;
   week: PlanWeek;
-  /** Of all weeks. */
+  /** The tasks of all weeks. */
   tasks: readonly WorkbenchTask[];
 }
 

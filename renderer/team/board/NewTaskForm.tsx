@@ -14,7 +14,7 @@ import type { TaskBoard } from './taskBoard.ts';
 
 interface NewTaskFormProps {
   board: TaskBoard;
-  /** Chosen at first. */
+  /** The role that is chosen at first. */
   role: ExpertRoleKey;
 }
 

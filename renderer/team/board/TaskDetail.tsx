@@ -132,7 +132,7 @@ export function TaskDetail({ board, state, task, onStart }: TaskDetailProps) {
 
 const submit = { action: 'submit', label: '提交复核', needs: 'draft' } as const;
 
-/** Each needs its text, if any. The last one is the main step. */
+/** `needs` names the text without which a step cannot be taken. The last step is the main one. */
 const reviewSteps: Readonly<
   Record<TaskStatus, readonly { action: TaskAction; label: string; needs?: 'draft' | 'review' }[]>
 > = {

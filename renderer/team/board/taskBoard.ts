@@ -17,7 +17,7 @@ const PAUSE_MS = 250;
 type ListUpdate = (tasks: readonly WorkbenchTask[]) => readonly WorkbenchTask[];
 
 export interface TaskBoardState {
-  /** As last read; the newest first. */
+  /** The tasks as last read; the newest comes first. */
   readonly tasks: readonly WorkbenchTask[];
   /** Why the stored list cannot be read, or an empty text. */
   readonly loadError: string;
@@ -168,12 +168,12 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
     select: (id: string) => change({ ...nothingOpen, selectedId: id }),
     editTask: (id: string) => goTo('manage', { selectedId: id }),
     askToDelete: (asksToDelete: boolean) => change({ asksToDelete }),
-    /** One that is open stays, with what is written in it. */
+    /** A form that is open stays, with what is written in it. */
     openForm: () => change({ newTaskRole: state.get().newTaskRole ?? 'director' }),
     closeForm: () => change({ newTaskRole: undefined }),
 
     unfinishedTask: () => unfinished.get(key),
-    /** For the next time that the form opens; without fields nothing is kept. */
+    /** Keeps what was typed until the form opens again; without fields nothing is kept. */
     keepUnfinished(fields?: NewTask): void {
       if (fields) unfinished.set(key, fields);
       else unfinished.delete(key);
@@ -190,7 +190,7 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
         change({ error: '请填写任务标题和任务要求。' });
         return false;
       }
-      // The field says so itself.
+      // The field itself says that its text is too long.
       if (fields.brief.length > longestTexts.brief) return false;
       const task: WorkbenchTask = {
         id: crypto.randomUUID(),
@@ -212,7 +212,7 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
       if (changing) save(changing);
     },
 
-    /** Shown at once and stored when the user pauses, at the latest when the board closes. */
+    /** Shows what is typed at once, and stores it when the user pauses or the board closes. */
     typeInSelected(update: (task: WorkbenchTask) => WorkbenchTask): void {
       const typing = updateSelected(update);
       if (!typing) return;
@@ -229,7 +229,7 @@ export function createTaskBoard(accountId: string, page: WorkbenchPage) {
 
     /** Gives the selected task to a chat by `start`, which fails when the chat did not take it. */
     async handOver(start: (text: string) => Promise<void>): Promise<void> {
-      // Stored later, it would take away what is said here.
+      // What was typed goes first: stored later, it would undo what happens here.
       if (typed.length > 0 && !save()) return;
       const task = selectedTask(state.get());
       if (!task || state.get().isHandingOver) return;

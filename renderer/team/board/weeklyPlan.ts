@@ -18,7 +18,7 @@ export interface PlanWeek {
   readonly end: string;
   readonly startMs: number;
   readonly endMs: number;
-  /** Its first and its last day. */
+  /** The week's first and last day. */
   readonly description: string;
 }
 
@@ -88,14 +88,14 @@ export function draftsAsMarkdown(tasks: readonly WorkbenchTask[]): string {
   return `${['# 本周草稿', ...sections].join('\n\n')}\n`;
 }
 
-/** MM/DD HH:mm. */
+/** The time as MM/DD HH:mm. */
 export const shortSchedule = (scheduled: string): string =>
   scheduled ? scheduled.slice(5, 16).replace('T', ' ').replace('-', '/') : '待排期';
 
 export const weeklyBudgetKey = (accountId: string, { start }: PlanWeek) =>
   `orvane:employee-budget:v1:${accountId}:${start}`;
 
-/** 0 without a budget. */
+/** Answers 0 when there is no budget. */
 export function readWeeklyBudget(key: string): number {
   try {
     const budget = Number(localStorage.getItem(key));

@@ -38,9 +38,9 @@ export interface WorkbenchTask {
   readonly review: string;
   /** Empty, or a local time as YYYY-MM-DDTHH:mm. Nothing runs then. */
   readonly scheduled: string;
-  /** The oldest first. */
+  /** The oldest comes first. */
   readonly versions?: readonly TaskVersion[];
-  /** Another one after every change. */
+  /** Every change gives the task another one. */
   readonly revision?: string;
   readonly generationError?: string;
 }

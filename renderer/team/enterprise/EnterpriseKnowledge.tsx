@@ -37,7 +37,7 @@ interface EnterpriseKnowledgeProps {
   onStartReport?: ReportStarter | undefined;
   /** Asks the workbench area `publishing`. Without it no way leads to the documents in WeCom. */
   channelRequest?: WorkbenchRequester | undefined;
-  /** Only the documents in WeCom, beside the choice of a project to save them to. */
+  /** Shows only the documents in WeCom, beside the choice of a project to save them to. */
   documentsOnly?: boolean;
   /** The WeCom account to read from; without one the reader finds a connection. */
   channelAccount?: ChannelAccount | undefined;
@@ -115,7 +115,7 @@ function AccountKnowledge({
               </Button>
             )}
             <WeComDocumentsReader
-              // Not with a place that is made for what was read, or that the first list names.
+              // A place that is made for what was read must not reset the reader.
               key={state.visit}
               request={channelRequest}
               destination={destinationIn(screen, state)}
@@ -143,7 +143,7 @@ interface UnreadableProps {
   canStartReport: boolean;
 }
 
-/** Whether the account belongs to an enterprise is not known then. */
+/** Shown while nobody knows whether the account belongs to an enterprise. */
 function Unreadable({ screen, canStartReport }: UnreadableProps) {
   return (
     <EmptyState

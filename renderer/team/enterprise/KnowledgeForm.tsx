@@ -11,7 +11,7 @@ export function KnowledgeForm({ screen, onSubmit, ...rest }: KnowledgeFormProps)
   return (
     <Form
       onSubmit={(form) => {
-        // Read now: a field that the task disables is no longer among them.
+        // The fields are read now: one that the task disables is no longer among them.
         const fields = new FormData(form);
         const read = (name: string) => {
           const typed = fields.get(name);

@@ -50,10 +50,10 @@ export interface KnowledgeState {
   readonly dialog: 'team' | 'project' | 'report' | null;
 }
 
-/** They can change balances, the billing account or the enterprises that an account may use. */
+/** These can change balances, the billing account or the enterprises that an account may use. */
 const billingOperations = new Set(['staff', 'transfer', 'billing', 'member']);
 
-/** Made again after a lost answer, they would be there twice, as far as the service lets them. */
+/** Repeated after a lost answer, these make a thing twice, as far as the service lets them. */
 const additions = new Set(['create', 'project', 'transfer']);
 
 export const describeError = (error: unknown): string =>

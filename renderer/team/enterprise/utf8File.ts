@@ -1,7 +1,6 @@
 import { readBytes, UNKNOWN_ENCODING } from '../../composer/reading/documentText.ts';
 
-/** Of a text file, in bytes. */
-const LARGEST_TEXT_FILE = 256_000;
+const LARGEST_TEXT_FILE_BYTES = 256_000;
 
 interface Refusals {
   tooLarge: string;
@@ -20,7 +19,7 @@ export function decodeUtf8(bytes: Uint8Array<ArrayBuffer>, refusal = UNKNOWN_ENC
 
 /** The text of a file in UTF-8. Fails with one of the given texts. */
 export async function readUtf8File(file: File, refusals: Refusals): Promise<string> {
-  if (file.size > LARGEST_TEXT_FILE) throw new Error(refusals.tooLarge);
+  if (file.size > LARGEST_TEXT_FILE_BYTES) throw new Error(refusals.tooLarge);
   return decodeUtf8(await readBytes(file), refusals.wrongEncoding);
 }
 

@@ -68,7 +68,7 @@ function subscribe(listener: () => void): () => void {
   };
 }
 
-/** The same for a screen, which is drawn again when they change. */
+/** The knowledge bases for a screen, which is drawn again when they change. */
 export function useKnowledgeBindings(
   target: KnowledgeBindingTarget | undefined,
 ): readonly KnowledgeBaseRef[] {

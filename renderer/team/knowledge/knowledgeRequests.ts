@@ -43,7 +43,7 @@ function readRequests(): Map<string, KnowledgeRequest> {
   }
 }
 
-/** They outlive a reload of the window, as the messages do that still wait in it. */
+/** Requests outlive a reload of the window, as the messages do that still wait in it. */
 const requests = readRequests();
 
 /** Returns the line that stands last in the context of the message. */
@@ -55,7 +55,7 @@ export function registerKnowledgeRequest(request: KnowledgeRequest): string {
   try {
     sessionStorage.setItem(STORAGE_KEY, JSON.stringify([...requests]));
   } catch {
-    // Then they last as long as the page.
+    // The requests then last as long as the page.
   }
   return `检索请求 ${id}`;
 }

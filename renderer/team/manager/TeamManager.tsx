@@ -7,7 +7,7 @@ import { EmployeeMarket } from './EmployeeMarket.tsx';
 import { useEmployeeDirectory } from './employeeDirectory.ts';
 
 interface TeamManagerProps {
-  /** Another one needs a new manager. */
+  /** Another scope needs a new manager. */
   scope: TeamScope;
   /** Shows this team alone. */
   teamId?: string | undefined;

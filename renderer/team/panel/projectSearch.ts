@@ -16,7 +16,7 @@ export interface BoundProject {
 
 interface ProjectSearchState {
   readonly options: readonly BoundProject[];
-  /** Its member's id: two members may share a project. */
+  /** The id of the project's member: two members may share a project. */
   readonly chosen: string;
   readonly query: string;
   /** What was found, as a text to quote. */

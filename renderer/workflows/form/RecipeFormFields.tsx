@@ -47,7 +47,6 @@ function FormText(props: FormTextProps) {
   );
 }
 
-/** The fields of one recipe. */
 export function RecipeFormFields({ form }: FormPartProps) {
   const { formatMessage } = useIntl();
   const advancedId = useId();

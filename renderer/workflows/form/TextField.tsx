@@ -14,7 +14,7 @@ interface TextFieldProps {
   placeholder?: string | undefined;
   /** The height of a text area; without it the field has one line. */
   rows?: number;
-  /** For texts that a program reads. */
+  /** The text is for a program to read. */
   isCode?: boolean;
   onBlur?: () => void;
 }
@@ -59,7 +59,7 @@ export function TextField(props: TextFieldProps) {
   );
 }
 
-/** For fields with a button of their own: Enter presses it. */
+/** Has Enter press the button that belongs to the field. */
 export function onEnter(add: () => void) {
   return (event: KeyboardEvent) => {
     if (!isEnter(event)) return;

@@ -8,7 +8,7 @@ export function introductionOf(activities: readonly string[]): string | undefine
   return activities.find(isIntroduction)?.slice(PREFIX.length);
 }
 
-/** One introduction in place of all, at the beginning; none when the text is empty. */
+/** Puts one introduction at the beginning in place of all; none when the text is empty. */
 export function withIntroduction(activities: readonly string[], text: string): string[] {
   const buttons = activities.filter((activity) => !isIntroduction(activity));
   return text ? [PREFIX + text, ...buttons] : buttons;

@@ -61,7 +61,7 @@ export function listRecipeExtensions(
     );
 }
 
-/** Those of the chosen extensions that the user has switched off. */
+/** The chosen extensions that the user has switched off. */
 export function findSwitchedOff<Configured extends { name: string; enabled: boolean }>(
   configured: readonly Configured[],
   chosen: readonly RecipeExtension[],

@@ -54,11 +54,11 @@ function parseSchema(text: string): unknown {
   }
 }
 
-/** Also true for no schema at all. */
+/** An empty text is valid: the recipe then has no schema. */
 export const isSchemaValid = (text: string): boolean =>
   isBlank(text) || parseSchema(text) !== undefined;
 
-/** Enough to save and to share it. */
+/** The recipe can be saved and shared. */
 export function isRecipeFormComplete(values: RecipeFormValues): boolean {
   const { title, description, instructions, prompt } = values;
   return !isBlank(title) && !isBlank(description) && !(isBlank(instructions) && isBlank(prompt));

@@ -198,7 +198,7 @@ interface FieldNoteProps {
   children: ReactNode;
 }
 
-/** Below a field: what belongs there, and what is wrong with what stands there. */
+/** Stands below a field: what belongs there, and what is wrong with what stands there. */
 function FieldNote({ id, fault, children }: FieldNoteProps) {
   return (
     <div id={id} className="grid gap-0.5 text-xs">

@@ -36,7 +36,7 @@ function OpenEditor({ code, ...props }: CodeEditorProps & { code: CodeText }) {
 
   useEffect(() => {
     if (!surface.current) return;
-    // Not from the next drawing on: the tab may be replaced or closed before it.
+    // This reports at once: the tab may be replaced or closed before the next drawing.
     const stopReporting = state.subscribe(() => report(state.get().dirty, state.get().busy));
     const opened = new CodeSession(surface.current, file, code, state);
     setSession(opened);

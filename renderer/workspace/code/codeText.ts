@@ -6,10 +6,10 @@ const MAX_CODE_BYTES = 2 * 1024 * 1024;
 
 export interface CodeText {
   readonly text: string;
-  /** Of the bytes on the disk. */
+  /** The digest of the bytes on the disk. */
   readonly digest: string;
   readonly hasByteOrderMark: boolean;
-  /** The editor would write them all alike. */
+  /** The editor would write all line ends alike. */
   readonly hasMixedLineEnds: boolean;
 }
 

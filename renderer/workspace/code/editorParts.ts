@@ -2,7 +2,7 @@
  * The parts of the editor component that are used. Each one more makes its first load and the build
  * slower; most of the others work only with a language service.
  */
-// First: the parts read their texts as they load.
+// Must come first: the parts read their texts as they load.
 import 'monaco-editor/nls/lang/zh-cn';
 // `features/suggest` does not bring the list of suggestions.
 import 'monaco-editor/editor/contrib/suggest/browser/suggestController';

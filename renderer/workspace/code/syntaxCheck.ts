@@ -12,7 +12,7 @@ interface PackState {
   readonly busy?: boolean;
 }
 
-/** By kind, for all editors of the window: the core does one thing at a time with a pack. */
+/** The packs by kind. All editors share them: the core does one thing at a time with a pack. */
 export const packStates = createStore<Readonly<Record<string, PackState>>>({});
 
 function change({ kind }: LanguagePack, state: PackState): void {

@@ -7,7 +7,7 @@ interface LongListProps<Item> {
   /** About how high one is, in pixels. */
   itemHeight: number;
   draw: (item: Item, index: number) => ReactNode;
-  /** For the rows of a table. */
+  /** The items are rows of a table. */
   isTable?: boolean;
 }
 

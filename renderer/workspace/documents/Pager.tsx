@@ -6,7 +6,7 @@ interface PagerProps {
   label?: string;
   /** What one step is called: "页" makes "上一页" and "下一页". */
   unit: string;
-  /** From 0. */
+  /** Counts from 0. */
   index: number;
   count: number;
   go: (index: number) => void;

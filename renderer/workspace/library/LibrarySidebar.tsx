@@ -56,7 +56,7 @@ const icon = (Icon: LucideIcon) => (
 
 interface GroupProps {
   title: string;
-  /** At the end of the head. */
+  /** Stands at the end of the head. */
   action?: ReactNode;
   children: ReactNode;
 }

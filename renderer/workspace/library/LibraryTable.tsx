@@ -233,7 +233,7 @@ interface LibraryTableProps {
   readOnly: boolean;
 }
 
-/** Folders first. */
+/** The folders come first. */
 export function LibraryTable({ library, rows: { folders, items }, readOnly }: LibraryTableProps) {
   const section = useStore(library.state, (state) => state.section);
   const busy = useStore(library.state, isBusy);

@@ -39,12 +39,12 @@ export interface LibraryVisit {
   profile: AccountProfile;
   team: LibraryTeamSpace | undefined;
   initialPage: LibrarySection;
-  /** Begins there, not with files. */
+  /** The visit begins there, not with files. */
   enterprise?: KnowledgeSelection | undefined;
   selectTeam: SelectTeam;
 }
 
-/** Those on screen. */
+/** The visits on the screen. */
 const openVisits = new Set<Library>();
 
 /** One visit to the library, for one account and one space: what is shown, and where it leads. */

@@ -62,8 +62,8 @@ function assertFits({ size, name }: File, limits: LibrarySnapshot): void {
 }
 
 /**
- * Each file by itself: one that fails is named, and the others still go. The window does not close
- * before that without asking.
+ * Uploads each file by itself: one that fails is named, and the others still go. The window does
+ * not close before that without asking.
  */
 async function uploadLibraryFiles(library: Library, files: readonly File[]): Promise<void> {
   if (files.length === 0) return;
@@ -159,7 +159,7 @@ export const createByInspiration = (library: Library): Promise<void> =>
     ),
   );
 
-/** With `createFolder` only the teams whose space the user may change. */
+/** With `createFolder` it offers only the teams whose space the user may change. */
 export const chooseTeam = (library: Library, createFolder: boolean): Promise<void> =>
   library.runLibraryAction('正在读取团队…', async () => {
     const answer = await createWorkbenchRequester(library.username, 'enterprise')('list');

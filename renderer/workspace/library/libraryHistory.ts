@@ -10,7 +10,7 @@ import { storeText } from '../../lib/localTexts.ts';
 
 export interface LibraryHistoryEntry {
   readonly key: string;
-  /** Of the last opening, in milliseconds; 0 when it was never opened. */
+  /** When it was last opened, in milliseconds; 0 for never. */
   readonly time: number;
   readonly star: boolean;
   /** Files of the cloud are found again by their key. */

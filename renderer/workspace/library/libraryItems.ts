@@ -17,7 +17,7 @@ export type LibraryItem = LibraryFile | LibraryLocalEntry;
 
 export const isLocalEntry = (item: LibraryItem): item is LibraryLocalEntry => 'root' in item;
 
-/** The same for one item in every list, and in what is kept of it. */
+/** The key is the same for an item in every list, and in what is kept of it. */
 export const libraryItemKey = (item: LibraryItem): string =>
   isLocalEntry(item) ? JSON.stringify([item.root, ...item.parts, item.name]) : `cloud:${item.id}`;
 

@@ -62,7 +62,7 @@ export interface LibraryState {
 
 export const isBusy = ({ busy, isLoading }: LibraryState): boolean => busy !== '' || isLoading;
 
-/** Of a team's space, until it says that the user may change it. */
+/** A team's space can only be read until it says that the user may change it. */
 export const isReadOnly = (
   team: LibraryTeamSpace | undefined,
   { snapshot }: LibraryState,
@@ -72,7 +72,7 @@ export const isReadOnly = (
 export const creationFolder = ({ section, destination, folderId }: LibraryState): string | null =>
   section === '我的资料' && destination.kind === 'files' ? folderId : null;
 
-/** From the outermost to the folder itself. */
+/** The folders from the outermost to the folder itself. */
 function folderPath(folders: readonly LibraryFolder[], id: string | null): string[] {
   const path = new Set<LibraryFolder>();
   let folder = folders.find((known) => known.id === id);

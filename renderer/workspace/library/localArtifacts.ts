@@ -32,7 +32,7 @@ const libraryEntriesWithRoot = (
   folder: LocalFolder,
 ): LibraryLocalEntry[] => entries.map((entry) => ({ ...folder, ...entry, root }));
 
-/** Equal for two ways of writing the path of one folder. */
+/** A key that is the same for two ways of writing the path of one folder. */
 function folderKey(path: string): string {
   const plain = path.replaceAll('\\', '/');
   return /^[a-z]:/i.test(plain) ? plain.toLowerCase() : path;

@@ -10,7 +10,7 @@ const Compare = atFirstUse(
   <TabNote>加载代码对比…</TabNote>,
 );
 
-/** In pixels; known before the view has loaded, so that the list does not jump. */
+/** The height in pixels, known before the view has loaded, so that the list does not jump. */
 function heightOf(diff: string): number {
   const lines = diff.split('\n', 100).length;
   return Math.min(560, Math.max(120, lines * 21 + 52));

@@ -11,11 +11,11 @@ interface TreeProps {
   root: string;
   /** Gets the file's path from the root on. */
   open: (path: string) => void;
-  /** From the root on, with "/". */
+  /** The folder's path from the root on, with "/". */
   dir?: string;
-  /** For the names of this level only. */
+  /** Filters the names of this level only. */
   filter?: string;
-  /** With another one the folders are read again; what was listed stays meanwhile. */
+  /** A new one has the folders read again; what was listed stays meanwhile. */
   revision: unknown;
 }
 

@@ -57,7 +57,7 @@ function NoFiles({ hasRound }: { hasRound: boolean }) {
 
 const SPLIT_PX = 800;
 
-/** For the old and the new text side by side. */
+/** Whether the old and the new text have room side by side. */
 function useHasRoom(element: RefObject<HTMLElement | null>): boolean {
   const [hasRoom, setHasRoom] = useState(false);
   useLayoutEffect(() => {

@@ -38,7 +38,7 @@ interface ReviewFilesProps {
   open: (path: string) => void;
 }
 
-/** Beside the changes, or below them where the panel is too narrow for both. */
+/** The files stand beside the changes, or below them where the panel is too narrow for both. */
 export function ReviewFiles({
   root,
   revision,

@@ -21,7 +21,7 @@ interface FileHeaderProps {
   content: TabContent;
   locked: boolean;
   reload: () => void;
-  /** For a file that has both a preview and a source. */
+  /** Given for a file that has both a preview and a source. */
   source: { isShown: boolean; toggle: () => void } | undefined;
   actionsRef: Ref<HTMLDivElement>;
 }

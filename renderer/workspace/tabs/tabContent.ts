@@ -7,7 +7,7 @@ import type { WorkspaceTab } from './workspaceTabs.ts';
 /** Empty while it loads. */
 export interface TabContent {
   readonly file?: File | undefined;
-  /** Another one for each text that came from the disk; what is saved here keeps it. */
+  /** Each text that came from the disk has another one; what is saved here keeps it. */
   readonly version?: number | undefined;
   /** When the file was read or saved, in milliseconds. */
   readonly readAt?: number | undefined;

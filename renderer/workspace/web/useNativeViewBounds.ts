@@ -24,7 +24,7 @@ function followBounds(placeholder: Element, report: Report): () => void {
     last = bounds;
     report(bounds);
   }
-  // Once a frame: measuring at each change would lay the page out each time.
+  // Measuring at each change, not once a frame, would lay the page out each time.
   const schedule = () => void (frame ||= requestAnimationFrame(measure));
 
   const sizes = new ResizeObserver(measure);

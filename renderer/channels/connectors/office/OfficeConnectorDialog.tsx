@@ -152,7 +152,7 @@ export function OfficeConnectorDialog({
           />
         )}
         {provider === 'tencent-docs' ? (
-          // Only hidden meanwhile: after a refused token its field is where it was.
+          // This is only hidden meanwhile: after a refused token its field is where it was.
           <div hidden={!isIdle} className="grid gap-4">
             <TencentDocsConnect busy={isBusy} run={run} />
           </div>
@@ -246,7 +246,7 @@ function ConnectedPart({
 interface ConnectingPartProps extends PartProps {
   message: string | undefined;
   canReopen: boolean;
-  /** Only where the user has to tell that they have agreed. */
+  /** Set where the user has to tell that they have agreed. */
   canConfirm: boolean | undefined;
 }
 

@@ -19,7 +19,7 @@ const connectionStates = z.record(
   }),
 );
 
-/** By provider; one may be missing. */
+/** The state of each provider; one may be missing. */
 export type OfficeConnectionStates = z.infer<typeof connectionStates>;
 
 /** The answer of every office operation. */
@@ -32,7 +32,7 @@ const isAnyConnecting = (states: OfficeConnectionStates): boolean =>
 /** The office connections of one user. Without `request` it is idle. */
 export function createOfficeConnections(request: WorkbenchRequester | undefined) {
   const states = createStore<OfficeConnectionStates>({});
-  /** Until the first reading has ended, whether it went well or not. */
+  /** True until the first reading has ended, whether it went well or not. */
   const isLoading = createStore(true);
   const ask = latestOnly();
   let timer: ReturnType<typeof setInterval> | undefined;

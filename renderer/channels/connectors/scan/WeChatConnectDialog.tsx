@@ -90,7 +90,7 @@ function LocalGuide({ request, connected }: LocalGuideProps) {
   const part = useFocusKept<HTMLDivElement>(isBusy);
 
   const run = (operation: string, data: object) =>
-    // After a refusal too: another window may have changed the connection.
+    // The accounts are read again after a refusal, too: another window may have changed them.
     void actions.perform(() => request(operation, data).finally(notifyChannelAccountsChanged));
 
   return (

@@ -47,7 +47,7 @@ export function createChannelConnection(request: WorkbenchRequester) {
     change: (operation: ChannelChange, parameters: object = {}) =>
       actions.perform(
         async () => {
-          // Named, so that the core refuses when another window has connected another company.
+          // The core refuses when another window has connected another company than this one.
           const named = { account: connection.get()?.account, ...parameters };
           const answer = await request(operation, named).catch((error: unknown) => {
             // That may be so, or the service has said that the credentials no longer work.

@@ -11,7 +11,7 @@ const LONGEST_NAME = 256;
 type LabelOperation = 'label_create' | 'label_edit' | 'label_delete';
 
 interface LabelEditorProps {
-  /** The one by which the list is filtered. */
+  /** The label by which the list is filtered. */
   current: MatrixLabel | undefined;
   changeLabels: (operation: LabelOperation, payload: object) => Promise<boolean>;
 }

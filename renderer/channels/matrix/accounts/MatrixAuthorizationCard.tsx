@@ -9,7 +9,7 @@ import { QrCountdown } from './QrCountdown.tsx';
 import { fetchQrTicket } from './qrTicket.ts';
 
 interface MatrixAuthorizationCardProps {
-  /** Said of the accounts whose list it heads; without it this is a card of its own. */
+  /** Heads a list of accounts, and says this of them; without it this is a card of its own. */
   note?: string;
 }
 

@@ -9,7 +9,7 @@ import { useMatrixQuery } from '../matrixQueries.ts';
 import { MatrixQueryStatus } from '../MatrixQueryStatus.tsx';
 import { formatMatrixUtcTime, matrixAssetIds } from '../matrixRecords.ts';
 
-/** By `postStatus`. */
+/** The keys are values of `postStatus`. */
 const matrixPostStatusLabels = new Map([
   [0, '未发布'],
   [1, '已发布'],

@@ -16,7 +16,7 @@ const MOST_SELECTED = 100;
 interface MatrixAssetBrowserProps {
   /** Images instead of videos. */
   image: boolean;
-  /** In the order in which they were ticked. */
+  /** They stand in the order in which they were ticked. */
   selected: readonly MatrixAsset[];
   onPick: (selected: readonly MatrixAsset[]) => void;
   /** Folders can be chosen too. */
@@ -158,7 +158,7 @@ const picture =
 
 interface FolderRowProps {
   asset: MatrixAsset;
-  /** None where only files can be chosen. */
+  /** Undefined where only files can be chosen. */
   check: Check | undefined;
   onOpen: (folder: PathEntry) => void;
 }

@@ -1,4 +1,4 @@
-/** By `status`; any other code is shown as it is. */
+/** The keys are values of `status`; any other code is shown as it is. */
 export const matrixTaskStatusLabels = new Map([
   [100, '已提交'],
   [200, '等待预检'],

@@ -72,7 +72,7 @@ export interface PublishDraft {
   readonly links: Readonly<Record<string, ProductLink>>;
   readonly music?: MatrixMusic | undefined;
   readonly privacyLevel: keyof typeof privacyLevels;
-  /** Those that the user has touched, and `precheck`. */
+  /** The flags that the user has touched, and `precheck`. */
   readonly flags: Readonly<Partial<Record<MatrixVideoFlag, 0 | 1>>>;
 }
 

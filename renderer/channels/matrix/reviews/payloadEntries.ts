@@ -52,7 +52,7 @@ function readEntry(fields: Fields): PayloadEntry {
   };
 }
 
-/** One for each task, or the image post itself. */
+/** One entry for each task, or for the image post itself. */
 export function payloadEntries(payload: unknown): PayloadEntry[] {
   const tasks = isObject(payload) ? payload['tasks'] : undefined;
   const entries = Array.isArray(tasks) ? tasks : [payload];

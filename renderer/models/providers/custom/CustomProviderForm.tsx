@@ -108,7 +108,7 @@ export function CustomProviderForm({
       onSubmit={submit}
     >
       <div className="-mx-6 min-h-0 overflow-x-hidden overflow-y-auto overscroll-contain pl-6 [scrollbar-width:thin]">
-        {/* As wide as the buttons below, with and without a scroll bar. */}
+        {/* The fields are as wide as the buttons below, with and without a scroll bar. */}
         <div className="grid w-[100cqw] gap-4 pb-1">
           {isEditable && <AddressFields {...part} />}
           <KeyFields {...part} isStored={initialData !== undefined} />

@@ -23,7 +23,7 @@ export interface CustomProviderFields {
   basePath: string;
   requiresAuth: boolean;
   apiKey: string;
-  /** Separated by commas. */
+  /** The names stand between commas. */
   models: string;
   supportsStreaming: boolean;
   toolshim: boolean;
@@ -94,7 +94,7 @@ export function toRequest(
     headers: Object.fromEntries(rows),
     ...(stored?.catalog_provider_id && { catalog_provider_id: stored.catalog_provider_id }),
     ...(fields.basePath && { base_path: fields.basePath }),
-    // Not in the form: whoever made the provider has set it.
+    // The form does not show this: whoever made the provider has set it.
     preserves_thinking: stored?.preserves_thinking,
   };
 }

@@ -10,7 +10,7 @@ export interface ExtensionFormRow {
   value: string;
   /** The value was entered in this form. */
   isEdited: boolean;
-  /** Of a header: the secret that holds its value. */
+  /** The secret that holds the value of a header. */
   storedAs?: string;
 }
 

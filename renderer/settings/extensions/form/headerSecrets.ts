@@ -6,7 +6,7 @@
 import { isCredentialName } from '../../../../shared/secretPatterns.ts';
 import { type ExtensionFormData, type ExtensionFormRow, SECRET_MASK } from './extensionForm.ts';
 
-/** Made for one header of one extension, unlike the variables that the user names. */
+/** Such names are made here for one header each, unlike the variables that the user names. */
 export const isHeaderSecret = (name: string): boolean => /^MCP_HEADER_[\dA-F]{8}$/.test(name);
 
 const newSecretName = () => `MCP_HEADER_${crypto.randomUUID().slice(0, 8).toUpperCase()}`;

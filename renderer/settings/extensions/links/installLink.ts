@@ -9,7 +9,7 @@ import { findCodeArgument } from './codeInArguments.ts';
 
 const extensionInstallCommands = ['cu', 'docker', 'jbang', 'npx', 'uvx', 'nimbrel', 'npx.cmd'];
 
-/** Read once, so that the same values are shown, checked against the allow list and installed. */
+/** A link is read once: what is shown is also what is checked and installed. */
 export interface InstallLink {
   protocol: string;
   config: EditableExtension;

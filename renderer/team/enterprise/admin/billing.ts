@@ -32,7 +32,7 @@ export function billingChoices(
     lost: currentId && !wallets.some(({ id }) => id === currentId) ? current : undefined,
     wallets,
     chosenId,
-    /** There when switching leads anywhere. */
+    /** Given when switching leads anywhere. */
     next: chosen && (chosenId !== currentId || (isBlocked && !chosenId)) ? chosen : undefined,
   };
 }

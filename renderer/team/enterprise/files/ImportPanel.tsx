@@ -20,7 +20,7 @@ interface ImportPanelProps {
   screen: KnowledgeScreen;
   /** The enterprise and its project. */
   location: string;
-  /** Outlives the panel. */
+  /** The draft outlives the panel. */
   draft: Store<KnowledgeDraft>;
   onSave: () => Promise<void>;
 }

@@ -11,7 +11,7 @@ const chinese = new Intl.Collator('zh-CN');
 const importTime = ({ uploadedAt }: EnterpriseDocument) =>
   parseServiceTime(uploadedAt)?.getTime() ?? -Infinity;
 
-/** By time the newest first, and equal ones by title. */
+/** Puts the newest first, and sorts equally old ones by title. */
 export function sortDocuments(
   documents: readonly EnterpriseDocument[],
   sort: FileSort,
@@ -26,7 +26,7 @@ export function sortDocuments(
     .map(({ document }) => document);
 }
 
-/** Those whose title or source holds `filter`. */
+/** The documents whose title or source holds `filter`. */
 export function filterDocuments(
   documents: readonly EnterpriseDocument[],
   filter: string,

@@ -143,7 +143,7 @@ export function createWeComReader(request: WorkbenchRequester) {
     state,
     actions,
     async readConnections(): Promise<void> {
-      // One that cannot be asked is none.
+      // A connection that cannot be asked counts as none.
       await Promise.allSettled([readConnection('scan'), readConnection('manual')]);
       change({ isLoading: false });
     },

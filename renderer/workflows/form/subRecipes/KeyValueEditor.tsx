@@ -13,7 +13,7 @@ interface KeyValueEditorProps {
   valuePlaceholder?: string;
 }
 
-/** Names with a value each, in the order in which they were added. */
+/** Each name has a value. They stand in the order in which they were added. */
 export function KeyValueEditor({
   values,
   onChange,

@@ -12,7 +12,7 @@ import { createSubRecipe } from './subRecipe.ts';
 import { subRecipeMessages as texts } from './subRecipeMessages.ts';
 
 interface SubRecipeModalProps {
-  /** The one to change; nothing for a new one. */
+  /** The subrecipe to change; nothing for a new one. */
   subRecipe: SubRecipe | undefined;
   /** False when it cannot be taken; the dialog then stays. */
   onSave: (subRecipe: SubRecipe) => boolean;

@@ -10,7 +10,7 @@ import { PdfPage } from './PdfPage.tsx';
 interface Shown extends DocumentPreview {
   readonly file: File;
   readonly error?: string;
-  /** From 0. */
+  /** Counts from 0. */
   readonly index: number;
 }
 

@@ -18,7 +18,7 @@ function countLetters(text: string): number {
   return line.length + (line.match(WIDE_CHARACTERS)?.length ?? 0) * 0.8;
 }
 
-/** From all rows, so that no column moves when further rows are drawn. */
+/** Looks at all rows, so that no column moves when further rows are drawn. */
 export function measureColumns(rows: TableRows): TableColumn[] {
   const columns: TableColumn[] = [];
   for (const [rowIndex, row] of rows.entries()) {

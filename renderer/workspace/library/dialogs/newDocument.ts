@@ -16,7 +16,7 @@ export const MOST_CONTENT = 32_000;
 
 export interface NewDocument {
   readonly kind: DocumentKind;
-  /** With its extension. */
+  /** The name with its extension. */
   readonly name: string;
   readonly body: string;
 }
