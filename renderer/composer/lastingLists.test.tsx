@@ -15,7 +15,7 @@ function keep(name: string) {
 
 /** The items that the next page would find, by the name of their list. */
 function stored(): Promise<Record<string, unknown>> {
-  // Not the one that the test watches.
+  // The test watches `indexedDB.open`, not the function behind it.
   const request = IDBFactory.prototype.open.call(indexedDB, 'orvane-composer');
   return new Promise((resolve) => {
     request.addEventListener('success', () => {

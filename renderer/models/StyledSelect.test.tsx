@@ -16,7 +16,7 @@ test('no letter gets lost while the closed field turns into a search', async () 
     />,
   );
   const field = screen.getByRole('combobox', { name: 'Model' }).element();
-  // Faster than the list can open and take the focus.
+  // The keys come faster than the list can open and take the focus.
   for (const key of 'gpt') {
     field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     await Promise.resolve();

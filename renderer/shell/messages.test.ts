@@ -128,7 +128,7 @@ const OWN_SCRIPT: Record<string, RegExp> = {
 const FIXED =
   /Orvane|NIMBREL_\w+|\{\{\w+\}\}|https?:\/\/\w\S*|\.nimbrel\w+|[\w-]+\.(?:md|yaml|cpp)\b|(?<= )~?(?:\/[\w.-]+)+\/?/g;
 
-/** Without arguments, addresses and paths. */
+/** The words that are no arguments, addresses or paths. */
 const wordCount = (text: string) =>
   text.replaceAll(/\{[^{}]*\}|\S*\/\S*/g, ' ').match(/\p{L}{2,}/gu)?.length ?? 0;
 

@@ -134,7 +134,7 @@ class Chat {
     expect(answerPermissionRequest(this.id, toolCallId, generation, 'allow_once')).toBe(true);
   }
 
-  /** Until the agent, too, has ended the turn. */
+  /** Resolves when the agent, too, has ended the turn. */
   waitForAgent(): Promise<void> {
     return this.until((snapshot) => !isBusy(snapshot));
   }
@@ -243,7 +243,7 @@ test('a message that waits for an idle session goes after the edited one', async
   const stopWaiting = acpChatSessionStore.subscribe(chat.id, (snapshot) => {
     if (snapshot.chatState !== 'idle' || snapshot.pendingCancelPromptAttemptId) return;
     stopWaiting();
-    // As soon as a screen could.
+    // A screen could do so this soon.
     queueMicrotask(() => waiting.resolve(chat.send('3 + 3')));
   });
   await chat.edit('运行 `echo old`', '2 + 2');

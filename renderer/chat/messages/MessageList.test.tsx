@@ -93,7 +93,7 @@ test.each([
       user('Write'),
       ...said('First this.', 'a'),
       ...said('All done.', 'b'),
-      // Blank, as some models begin each call.
+      // Some models begin each call with a blank text.
       ...said('\n', 'c'),
       ...(isOver ? [assistant(end as MessageContent)] : []),
     ],

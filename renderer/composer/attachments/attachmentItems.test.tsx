@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { addIntakeAttachments, joinAttachmentTexts } from './attachmentItems.ts';
 
-/** Transparent, with noise on its left half, so that it cannot be made small easily. */
+/** It is transparent, with noise on its left half, so that it cannot be made small easily. */
 async function noisyPicture(width: number, height: number): Promise<File> {
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d')!;

@@ -66,7 +66,7 @@ test('each kind of file is taken as its message needs it', async () => {
     new File([], 'g.mov'),
     new File([' '], 'pasted.txt'),
   ]);
-  // First, since the toast may be gone before the documents are read.
+  // This comes first: the toast may be gone before the documents are read.
   await expect.element(page.getByText('无法读取文件路径，请从本机选择文件')).toBeVisible();
   await expect.element(page.getByText('pasted.zip')).toBeVisible();
   await expect.poll(() => filesNow().filter((file) => file.isLoading)).toEqual([]);

@@ -42,7 +42,7 @@ test('a folder is searched once for a word, and read below its root', async () =
   await renderScreen(<ReferencePickerSwitch mode="group" {...host} />);
   await button('数据').click();
   await expect.element(page.getByText('仅显示前 100 项，请搜索文件名。')).toBeVisible();
-  // At once, as an input method does: a busy machine would search for each key.
+  // An input method enters a text at once, too: a busy machine would search for each key.
   await userEvent.fill(page.getByRole('searchbox'), '六月');
   await userEvent.keyboard('{Enter}');
   await expect

@@ -23,7 +23,7 @@ const app: AppEntry = {
   skills: [],
   categories: [],
 };
-/** As the lists of the catalogues have it. */
+/** The lists of the catalogues have the app without its instructions. */
 const listed = { ...app, instructions: '', instructionSize: 11 };
 
 const skill = (title: string, size: number, id = title): PromptSkillEntry => {
@@ -137,7 +137,7 @@ test('a session is told of the skills in the order of the app, and of none that 
   expect(() => composeAppInstructions(full, skills, ['developer'])).toThrow(
     '请先在技能页面启用「浏览器」',
   );
-  // For questions only.
+  // A chat for questions only has no tools.
   expect(() => composeAppInstructions(full, skills, [])).toThrow('「浏览器」需要工具');
   expect(() => composeAppInstructions(full, [skill('a', 60_000, 'browser'), unread], [])).toThrow(
     '应用和技能的指令过长，请联系管理员精简',

@@ -87,7 +87,7 @@ test('a connector stays paused when the chat cannot load what it needs', async (
 test('a row keeps its place for a moment after its switch', async () => {
   await renderScreen(<Chat load={async () => true} />);
   expect(rows()).toEqual(['启用飞书', '启用WPS', 'ledger', 'archive']);
-  // Both at once: two clicks of the mouse may take longer than that moment.
+  // Both are pressed at once: two clicks of the mouse may take longer than that moment.
   for (const name of ['Ledger', 'Archive'])
     row(name)
       .element()

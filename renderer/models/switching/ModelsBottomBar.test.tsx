@@ -99,7 +99,7 @@ test('a replacement that the agent refuses is not tried over and over', async ()
   const cloud = { sessionModel: 'gpt-6-astra', sessionProvider: 'custom_orvane_cloud' };
   const screen = await renderScreen(bar(cloud));
   await expect.poll(() => changeModel).toHaveBeenCalledOnce();
-  // As the composer does while a switch is on its way.
+  // The composer does so while a switch is on its way.
   await screen.rerender(bar({ ...cloud, disabled: true }));
   await screen.rerender(bar(cloud));
   expect(listModels).toHaveBeenCalledOnce();

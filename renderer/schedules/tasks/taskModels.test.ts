@@ -5,7 +5,7 @@ import { listTaskModels } from './taskModels.ts';
 
 let agent: ScriptedAgent;
 let defaults: { providerId: string | null; modelId: string | null };
-/** Of a provider of the user's own. */
+/** A provider of the user's own. */
 const provider = {
   providerId: 'own',
   providerName: 'Own',

@@ -57,7 +57,7 @@ test('whatever runs inside the agent can be switched on, and its tools count as 
   const reached = new Set(
     extensions.map((entry) => ('cmd' in entry ? entry.cmd.replace('.cmd', '') : entry.name)),
   );
-  // That of a workflow comes with the workflow.
+  // A workflow brings its own extension along.
   expect([...openers.keys()].filter((name) => !reached.has(name))).toEqual(['recipe']);
   expect(extensions.filter(({ name }) => !ownExtensionNames.has(name))).toEqual([]);
 });

@@ -114,9 +114,9 @@ test('text in several pieces is found as it is read', async () => {
     'const net = 1',
   ];
   expect(whole.flatMap(find)).toEqual(whole);
-  // Side by side, in cells, on two lines, in a fraction.
+  // These letters stand side by side, in cells, on two lines and in a fraction.
   expect(['.xlsx+3', '123', 'linesecond', '78'].flatMap(find)).toEqual([]);
-  // Its beginning stands twice before it.
+  // The beginning of this match stands twice before it.
   expect(find('+33')).toEqual(['+33']);
   highlighter.destroy();
 });

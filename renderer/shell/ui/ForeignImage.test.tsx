@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { renderScreen } from '../../../tests/screen.tsx';
 import { ForeignImage } from './ForeignImage.tsx';
 
-/** Black and white, so that even a huge one takes a few kilobytes. */
+/** In black and white even a huge picture takes a few kilobytes. */
 async function squareOf(side: number): Promise<string> {
   const header = new DataView(new ArrayBuffer(13));
   header.setUint32(0, side);

@@ -38,7 +38,7 @@ const hit = (title: string, position = 1) => ({ title, source: '手册', positio
 
 let profile: AccountProfile | null;
 let permission: string;
-/** By project; a text is a failure. */
+/** What each project answers; a text is a failure. */
 let found: Record<string, unknown>;
 let asked: string[];
 let sessions = 0;

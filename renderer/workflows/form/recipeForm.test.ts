@@ -18,7 +18,7 @@ const parameter = (key: string) => ({
   requirement: 'required' as const,
 });
 
-/** As another program may have written it: odd, and with fields that no form shows. */
+/** Another program may have written it: it is odd, and has fields that no form shows. */
 const foreign = recipeRecord.parse({
   version: '2.1.0',
   title: 'Report',

@@ -23,7 +23,7 @@ const note = () => page.getByRole('status');
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const save = () => userEvent.keyboard('{Control>}s{/Control}');
 
-/** With the caret at the start of the text. */
+/** The caret stands at the start of the text. */
 async function open(name: string, text: string): Promise<editor.ICodeEditor> {
   const tab = { source: undefined, project: undefined, active: true, onSaved: vi.fn() };
   await renderScreen(
