@@ -35,7 +35,7 @@ export interface ThinkingPart {
 
 export interface ToolPartMetadata {
   readonly title?: string | undefined;
-  /** As the agent last sent it, or `cancelled` for a call that a stop has ended. */
+  /** The status as the agent last sent it, or `cancelled` for a call that a stop has ended. */
   readonly status?: string | undefined;
   readonly extensionName?: string | undefined;
   readonly kind?: string | undefined;
@@ -60,7 +60,7 @@ export interface ToolRequestPart {
   readonly id: string;
   readonly toolCall:
     | { readonly status: 'success'; readonly value: ToolCallValue }
-    /** Only in records from elsewhere: a call that could not be read. */
+    /** A call that could not be read. Only records from elsewhere have it. */
     | ({ readonly status: 'error' } & Partial<ToolCallValue>);
   readonly metadata?: ToolPartMetadata | undefined;
   readonly _meta?: JsonObject | undefined;
@@ -122,7 +122,7 @@ export interface ToolResponsePart {
   readonly id: string;
   readonly toolResult:
     | { readonly status: 'success'; readonly value: ToolResultValue }
-    /** Only in records from elsewhere: the chat engine marks failures with `isError`. */
+    /** Only records from elsewhere have this: the chat engine marks failures with `isError`. */
     | { readonly status: 'error' | 'cancelled'; readonly value?: undefined };
   readonly metadata?: ToolResponseMetadata | undefined;
 }
@@ -243,7 +243,7 @@ export function nowInSeconds(): number {
   return Math.floor(Date.now() / 1000);
 }
 
-/** Up to eight characters of 0-9 and a-z. */
+/** An id has up to eight characters of 0-9 and a-z. */
 export function createLocalId(): string {
   return Math.random().toString(36).slice(2, 10);
 }

@@ -2,7 +2,7 @@ import { ErrorLine } from '../shell/ui/ErrorLine.tsx';
 import { SuccessLine } from '../shell/ui/SuccessLine.tsx';
 import type { Notice } from './actionRunner.ts';
 
-/** It may come below the edge of a small window. Whoever has gone on elsewhere is not disturbed. */
+/** The text may come below the edge of a small window. Whoever has gone on is not disturbed. */
 function showWhole(text: HTMLElement | null): void {
   const focused = document.activeElement;
   const isWaitedFor = focused?.contains(text) || text?.parentElement?.contains(focused);

@@ -27,7 +27,7 @@ function useForks(): void {
       foreign: fork.foreign,
       isNext: true,
     });
-    // Its view sends the message, also when the user is elsewhere before it was ever shown.
+    // The new view sends the message, also when the user is elsewhere before it was ever shown.
     sendAppEvent(appEvents.ADD_ACTIVE_SESSION, { sessionId: newSessionId, initialMessage });
     const state = { disableAnimation: true, initialMessage };
     await navigate(`/pair?${query}`, { state });

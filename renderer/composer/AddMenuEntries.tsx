@@ -174,7 +174,7 @@ function Panel({ ref, width, children }: PanelProps) {
     const menu = panel?.parentElement;
     const entry = menu?.querySelector('[data-entry][aria-expanded=true]');
     if (!panel || !menu || !entry) return;
-    // It goes up to have room, and stays there: a search would move away from who types in it.
+    // The panel goes up to have room, and stays there: a search would move away under the user.
     let top = entry.getBoundingClientRect().top - INSET;
     const place = () => {
       const lowest = window.innerHeight - panel.offsetHeight - MARGIN;

@@ -19,7 +19,7 @@ const RETRY_MS = 2_000;
 export interface ListPlace {
   /** A session, or another place with a name of its own. */
   readonly chat: string;
-  /** Whose it is; empty while that is unknown. */
+  /** Whose list it is; empty while that is unknown. */
   readonly account: string;
   readonly name: string;
 }

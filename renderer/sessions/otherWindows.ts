@@ -65,7 +65,7 @@ export function shareSessionEvents(): () => void {
   });
   const stops = [
     desktopBridge.on('agent-server-ended', () => void followClosedWindow().catch(() => undefined)),
-    // They show the question, and that its answer is not finished.
+    // The other windows show the question, and that its answer is not finished.
     listenAppEvent(TURN_BEGUN, ({ sessionId }) => tell({ continued: sessionId })),
     listenAppEvent(SESSION_CONTINUED, ({ sessionId, isCutOff }) => {
       tell({ continued: sessionId, isCutOff });

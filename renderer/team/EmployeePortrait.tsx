@@ -54,7 +54,7 @@ export function EmployeePortrait({ role, employeeId, size }: EmployeePortraitPro
       data-portrait={place.sheet === 'film' ? `film-${place.cell}` : place.cell}
       className={classes(
         'inline-block shrink-0 bg-no-repeat align-middle inset-ring inset-ring-black/5',
-        // Its outline alone would flash as an empty square.
+        // The outline alone would flash as an empty square.
         !isLoaded && 'opacity-0',
       )}
       style={{

@@ -35,7 +35,7 @@ export class RecipeLibrary {
     return this.loadQuietly();
   };
 
-  /** Nobody waits for it, so nothing is locked meanwhile. */
+  /** Nobody waits for this list, so nothing is locked meanwhile. */
   readonly loadQuietly = async (): Promise<void> => {
     const isLatest = this.#ask();
     try {

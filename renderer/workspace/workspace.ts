@@ -115,7 +115,7 @@ export class Workspace {
     this.#change({ ...withTab(this.state.get(), tab, replace), visible: true });
   }
 
-  /** Opens what a run has made. Nobody asked for it, so the panel must be free for it. */
+  /** Opens what a run has made. The panel must be free for that: nobody has asked for it. */
   offerTab(tab: WorkspaceTab, hasFocus: boolean): void {
     if (!this.#isFolded && !this.#isInUse(hasFocus)) return this.openTab(tab, true);
     const { active } = this.state.get();
@@ -123,7 +123,7 @@ export class Workspace {
     this.state.set({ ...offered, active: active || offered.active });
   }
 
-  /** Opens a page that a run has opened, under the same condition. */
+  /** Opens a page that a run has opened, unless the panel is in use. */
   offerPage(url: string, hasFocus: boolean): void {
     if (this.#isFolded || this.#isInUse(hasFocus)) return;
     this.browse(url);

@@ -42,7 +42,7 @@ export function HistoryImportDialog({ username, close }: HistoryImportDialogProp
     <DialogFrame
       title="迁移会话记录"
       description="从本机导入到 Orvane 的会话历史，保留原记录。导入后可以继续对话。"
-      // Its progress draws often, and blurring the whole window each time takes long.
+      // The progress draws often, and blurring the whole window each time takes long.
       overlayClassName="backdrop-blur-none"
       busy={isImporting(state)}
       onClose={close}

@@ -81,7 +81,7 @@ function MemorySwitch() {
   const isSaving = useStore(memoryEditor, (editor) => editor.isSaving);
   const memory = extensionsList.find(({ name }) => name === 'memory');
   const isOn = memory?.enabled ?? false;
-  // Another window may have switched it.
+  // Another window may have switched the memory on or off.
   useEffect(() => void getExtensions(true).catch(() => undefined), [getExtensions]);
   const store = (enabled: boolean) => setExtensionEnabled(memory?.configKey ?? 'memory', enabled);
   return (

@@ -57,7 +57,7 @@ export function createNoticeBoard(account: string) {
     };
   }
 
-  /** One card at most for this board, and each notice once for the account. */
+  /** Shows one card at most for this board, and each notice once for the account. */
   function popUp(unread: readonly NoticeRecord[]): void {
     if (hasPoppedUp || document.hidden) return;
     const shown = readIdList(shownKey);

@@ -33,7 +33,7 @@ interface WeChatBindingQrProps {
 
 export function WeChatBindingQr({ details, busy, onBound, onClaim }: WeChatBindingQrProps) {
   const { username, wechatBound } = details;
-  // It keeps what it was begun for, also when the account is bound before it ends.
+  // An attempt keeps what it was begun for, also when the account is bound before it ends.
   const [attempt, setAttempt] = useState<{ sync: boolean } | null>(null);
   const [view, show] = useState<BindingView>({ phase: 'loading' });
   const finish = useEffectEvent((bound: AccountDetails, wasSync: boolean) => {

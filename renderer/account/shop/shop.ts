@@ -274,7 +274,7 @@ export class Shop {
     });
   }
 
-  /** Also keeps the polling going exactly while a code is shown and no action runs. */
+  /** Changes the state, and polls exactly while a code is shown and no action runs. */
   #set(change: Partial<ShopState>): void {
     if (this.#visit.aborted) return;
     const before = this.state.get();

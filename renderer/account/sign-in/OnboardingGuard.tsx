@@ -82,7 +82,7 @@ export function OnboardingGuard({ children }: { children: ReactNode }) {
   }
 }
 
-/** Nothing at first: the answer is nearly always there before anybody could read this. */
+/** Shows nothing at first: the answer is nearly always there before anybody could read this. */
 function Waiting() {
   const { formatMessage } = useIntl();
   const [isLate, setLate] = useState(false);

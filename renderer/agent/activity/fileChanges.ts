@@ -242,7 +242,7 @@ class OutputFiles {
   }
 }
 
-// The lengths are bounded, or a text full of opening marks would be read to its end for each.
+// The lengths are bounded: a text full of opening marks would take very long to read.
 const LINK = /\[[^[\]\n]*\]\((?:<([^>\n]{0,1024})>|((?:[^()\n]|\([^()\n]{0,99}\)){0,1024}))\)/g;
 const QUOTED = /[`“「《]([^`“”「」《》\n]+)[`”」》]/g;
 const NAMED =

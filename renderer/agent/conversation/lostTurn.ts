@@ -21,7 +21,7 @@ export async function followLostTurn(
     if (client) {
       const { signal, closed } = client.connection;
       if (signal.aborted) {
-        // Behind this the next attempt has begun.
+        // The next attempt has begun by then.
         await closed;
         continue;
       }

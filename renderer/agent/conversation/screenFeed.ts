@@ -20,7 +20,7 @@ function onNextFrame(callback: () => void): void {
   if (typeof requestAnimationFrame === 'function') requestAnimationFrame(run);
 }
 
-/** Only more of the same answer: everything a screen acts upon is as before. */
+/** The answer has only grown: everything a screen acts upon is as before. */
 function isMoreOfTheAnswer(before: AcpChatSessionSnapshot, after: AcpChatSessionSnapshot): boolean {
   return (
     after.chatState === 'streaming' &&

@@ -17,7 +17,7 @@ import type { SetView } from '../views.ts';
 export interface CreateSessionOptions {
   /** The session gets exactly these extensions, even when there are none. */
   readonly extensionConfigs?: readonly ExtensionConfig[] | undefined;
-  /** It gets the enabled ones of these; when none is, and for a recipe, the agent chooses. */
+  /** The session gets the enabled ones. When none is, and for a recipe, the agent chooses. */
   readonly allExtensions?: readonly (ExtensionConfig & { enabled: boolean })[] | undefined;
   readonly recipeId?: string | undefined;
   /** The text of a recipe link behind its prefix. */

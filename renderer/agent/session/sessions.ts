@@ -234,7 +234,7 @@ export function followQuestion(
   });
 }
 
-/** All of it goes over one connection: over another one the agent would not tell what goes on. */
+/** Loads over one connection: over another one the agent would not tell what goes on. */
 async function loadSession(sessionId: string): Promise<LoadedSession> {
   const { connection, nimbrel } = await getAcpClient();
   const { session } = await nimbrel.sessionInfo_unstable({ sessionId });

@@ -5,7 +5,7 @@ import { useMatrixWorkspace } from './matrixWorkspace.ts';
 
 export interface MatrixQueryState<Answer = unknown> {
   readonly data: Answer | undefined;
-  /** While the same question is asked again, the answer that it had before. */
+  /** The answer that the same question had before, while it is asked again. */
   readonly former: Answer | undefined;
   readonly error: string | undefined;
   readonly loading: boolean;

@@ -5,7 +5,7 @@ interface KeptId {
   readonly id: string;
 }
 
-/** Where the storage cannot be used, they last as long as the window. */
+/** Where the storage cannot be used, ids last as long as the window. */
 const keptInWindow = new Map<string, string>();
 
 function read(place: string): KeptId | undefined {

@@ -60,7 +60,7 @@ function OpsPanel({ space, sessionId, quote }: AccountPanelProps & { space: OpsS
   function closeDetails(): void {
     setOpened('');
     const button = row && list.current?.querySelector(`[data-account="${CSS.escape(row.key)}"]`);
-    // Only then is the list there again.
+    // The list is there again with the next frame.
     if (button instanceof HTMLElement) requestAnimationFrame(() => button.focus());
   }
 

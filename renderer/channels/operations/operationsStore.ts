@@ -169,7 +169,7 @@ export function readAccountPrompt(sessionId: string | null): string {
 
 const isCurrent = ({ key }: OpsSpace): boolean => state.get().space?.key === key;
 
-/** Its accounts stay authorised when the panel goes. */
+/** The accounts stay authorised when their panel goes. */
 export function setOpsPanelInstalled(space: OpsSpace, installed: boolean): void {
   if (!isCurrent(space)) return;
   try {

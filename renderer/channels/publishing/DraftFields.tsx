@@ -77,7 +77,7 @@ function Attachments({ desk }: { desk: PublishingDesk }) {
   const addButton = useRef<HTMLButtonElement>(null);
   const label = `添加${channelFields[channel].attachments}`;
   const remove = (file: File) => {
-    // Its button goes, and with it the focus.
+    // The pressed button goes, and with it the focus.
     addButton.current?.focus();
     desk.removeAttachment(file);
   };

@@ -14,7 +14,7 @@ import { createPublishingDesk, hasLooseFiles } from './publishingDesk.ts';
 import { publishingChannels } from './publishingDrafts.ts';
 
 interface PublishingDeskProps {
-  /** Another one starts the desk afresh. */
+  /** Another account starts the desk afresh. */
   accountId: string;
   /** Asks the workbench area `publishing`. */
   request: WorkbenchRequester;

@@ -11,7 +11,7 @@ import {
 import { argumentLabel, COMMAND, describeOwnArgument } from './ownArguments.ts';
 
 const SHORT_VALUE = 40;
-/** More than fits into a line. All of a large file in one line would take long to lay out. */
+/** This is more than a line shows. A large file in one line would take long to lay out. */
 const CLOSED_LENGTH = 400;
 
 /** These arguments say what runs and where. */

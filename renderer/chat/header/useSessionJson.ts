@@ -22,7 +22,7 @@ const diagnosticsReport = z.object({
   }),
 });
 
-/** Each log with its lines as JSON, as far as they are. */
+/** Reads the logs, with their lines as JSON as far as they are. */
 async function loadModelInteractions(sessionId: string): Promise<SessionJson> {
   const report = await getDiagnostics(sessionId, 'full');
   const value = diagnosticsReport.parse(report).logs.llm.map(({ path, truncated, content }) => ({

@@ -165,7 +165,7 @@ export const UserMessage = memo(function UserMessage({
 
 interface EditButtonProps {
   text: string;
-  /** It comes back in place of the editor, which had the keyboard. */
+  /** The button comes back in place of the editor, which had the keyboard. */
   takesFocus: boolean;
   onClick: () => void;
 }

@@ -202,7 +202,7 @@ export function buildConversation({
   return pieces;
 }
 
-/** For each message where its turn begins: right behind the message of the user. */
+/** Where the turn of each message begins: right behind the message of the user. */
 function turnStarts(messages: readonly Message[]): number[] {
   let start = 0;
   return messages.map((message, index) => {

@@ -16,6 +16,6 @@ export function useOfferedEditor(
 /** Opens the editor of the latest message of the user. */
 export function editLatestMessage(sessionId: string): void {
   const { messages = [] } = acpChatSessionStore.getSnapshot(sessionId) ?? {};
-  // Only the user's own that are on screen have one.
+  // Only the user's own messages on the screen have an editor.
   for (const { id } of messages.toReversed()) if (editors.ask(keyOf(sessionId, id))) return;
 }

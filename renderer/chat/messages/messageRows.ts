@@ -97,7 +97,7 @@ function collectConfirmations(
   return confirmations;
 }
 
-/** For each message what its row must know of the others. */
+/** What the row of each message must know of the others. */
 export function buildMessageRowContexts(
   messages: readonly Message[],
   isConfirmationActive?: IsActive,

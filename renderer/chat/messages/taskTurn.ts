@@ -29,7 +29,7 @@ export interface TurnSummary {
   /** What led to the answer; everything while there is no answer. */
   readonly steps: readonly ConversationRow[];
   readonly answer: readonly ConversationRow[];
-  /** Without an answer, what was said or shown last among the steps. */
+  /** What was said or shown last among the steps of a turn without an answer. */
   readonly latestOutput: ConversationRow | undefined;
   /** `latestOutput` of a turn that is over: some models say their last words beside a call. */
   readonly lastWords: ConversationRow | undefined;
@@ -37,7 +37,7 @@ export interface TurnSummary {
   readonly hasSteps: boolean;
   /** Something in the turn waits for the user's decision. */
   readonly isWaiting: boolean;
-  /** Another window is still at work on it. */
+  /** Another window is still at work on the turn. */
   readonly isOpenEnded: boolean;
   readonly statusWord: string;
   /** What the turn does right now, until its answer begins. */

@@ -51,7 +51,7 @@ interface RecipeParameterFormProps {
   onClose: () => void;
 }
 
-/** Focuses the button that takes the place of the pressed one: the keyboard would stand nowhere. */
+/** Takes over from the pressed button, or the keyboard would stand nowhere. */
 const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
 
 /** Asks for the parameters of a recipe before it starts. */

@@ -12,7 +12,7 @@ export type WebToolKind = '搜索网页' | '打开网页' | '读取网页';
 
 export interface WebSource {
   readonly url: string;
-  /** Without a leading "www.". */
+  /** The host without a leading "www.". */
   readonly host: string;
   readonly title: string;
 }

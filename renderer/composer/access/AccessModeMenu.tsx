@@ -56,7 +56,7 @@ export function AccessModeMenu({
       <DropdownMenuTrigger
         aria-label={name}
         title={hint}
-        // It has the focus while its own choice is applied, and would lose it.
+        // The menu has the focus while its own choice is applied, and would lose it.
         disabled={(isLocked && !isSwitching) || ask}
         className={classes(pickClass, 'shrink-0')}
       >

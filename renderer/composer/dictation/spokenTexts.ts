@@ -5,7 +5,7 @@ type Transcribe = (sound: Float32Array) => Promise<string>;
 /** What the user has said in one go, until its text is handed over. */
 interface Spoken {
   readonly sound: Float32Array;
-  /** Only its answer counts; nothing once it has failed or nobody waits for it any more. */
+  /** Only the answer to this request counts; undefined when nobody waits for one. */
   request?: symbol | undefined;
   text?: string;
 }
@@ -86,7 +86,7 @@ export class SpokenTexts {
     this.#isHandingOver = true;
     try {
       for (let next = this.#waiting[0]; next?.text !== undefined; next = this.#waiting[0]) {
-        // It stays until it is taken: whoever sends before that would send without it.
+        // The text stays until it is taken: whoever sends before that would send without it.
         if (next.text) await this.#host.take(next.text, this.#isHeld);
         if (this.#waiting[0] === next) this.#waiting.shift();
       }

@@ -165,7 +165,7 @@ export function TaskHome({
       const session = await createTask({
         folder,
         policy,
-        // Another window may have changed them.
+        // Another window may have changed the extensions.
         ...chooseTools(await getExtensions(true)),
         app,
         message: submission.msg,

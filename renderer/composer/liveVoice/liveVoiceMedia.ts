@@ -166,7 +166,7 @@ export class LiveVoiceMedia {
     for (const track of this.#microphone?.getAudioTracks() ?? []) track.enabled = !isMuted;
   }
 
-  /** Has the voice say something to that effect. */
+  /** Has the voice say something with the meaning of `text`. */
   sendCommentary(text: string): void {
     const content = text.trim();
     if (!content || this.#channel?.readyState !== 'open') return;

@@ -126,7 +126,7 @@ export function Mentions({ ref, field, frame, onSelectSkill, onEnter, ...rest }:
       setSelectedIndex(0);
     },
     answerKey: (event) => {
-      // With these, Enter breaks the line and the arrows select text.
+      // With these keys Enter breaks the line, and the arrows select text.
       if (event.shiftKey || event.altKey) return false;
       const act = keyActions()[event.key];
       if (!act) {

@@ -45,7 +45,7 @@ export function SkillChips({ appSkill, ...host }: SkillChipsProps) {
           item={appSkill.item}
           remove={() => {
             appSkill.onRemove();
-            // It may have been picked before the app was opened.
+            // The skill may have been picked before the app was opened.
             remove(appSkill.item);
           }}
         />

@@ -66,7 +66,7 @@ function FolderEntries({ workingDir, onClose, onFiles }: GroupFilesPickerProps) 
     panel.current?.querySelector('input')?.focus();
   }
 
-  /** One thing at a time; `failure` is what the user reads when it does not work. */
+  /** Does one thing at a time; `failure` is what the user reads when it does not work. */
   async function act(work: () => Promise<void>, failure: string): Promise<void> {
     if (isBusy) return;
     setBusy(true);

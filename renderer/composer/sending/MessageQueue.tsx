@@ -72,7 +72,7 @@ const shownText = ({ content, images }: QueuedMessage): string =>
 
 interface MessageQueueProps {
   queue: SendQueue;
-  /** For a press after which the pressed button is gone: first gives the focus another place. */
+  /** Gives the focus another place first, for a press after which the pressed button is gone. */
   leaving: (act: () => void) => () => void;
 }
 

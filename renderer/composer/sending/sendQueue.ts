@@ -396,7 +396,7 @@ export function keepUntilTaken(sessionId: string, message: QueuedMessage, isLeft
     // The conversation shows it, so that nobody writes it again.
     wait: () => showSteered(sessionId, message),
     miss: (id: string) => {
-      // It may wait already, or have been given up since.
+      // The message may wait already, or have been given up since.
       if (steered.get().includes(message)) queue.restore([message]);
       forget(steered, id);
     },

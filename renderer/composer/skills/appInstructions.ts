@@ -71,7 +71,7 @@ function tokensOf(message: string): string[] {
 const sizeOf = (entry: { instructions: string; instructionSize?: number }) =>
   entry.instructionSize ?? entry.instructions.length;
 
-/** Of the prompt skills those that fit, the ones closest to the message first. */
+/** The prompt skills that fit, the ones closest to the message first. */
 function chooseFitting(
   prompts: readonly PromptSkillEntry[],
   message: string,

@@ -96,7 +96,6 @@ export function parseSkillMarkdown(fileName: string, text: string): PromptSkill 
 }
 
 export interface PromptSkillStore {
-  /** As `useProfileOwner` tells it. */
   readonly owner: string | undefined;
   readonly skills: readonly PromptSkill[];
   readonly error: string;

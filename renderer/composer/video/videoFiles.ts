@@ -3,7 +3,7 @@ import { appConfig } from '../../agent/bridge.ts';
 import type { MessageAttachment } from '../sending/messageAssembly.ts';
 
 const LARGEST_VIDEO = 150 * 1024 * 1024;
-/** All videos of a message that go to a model as they are have room in this. */
+/** The videos of a message that go to a model as they are may have this size together. */
 const LARGEST_NATIVE_VIDEOS = 47 * 1024 * 1024;
 
 const nativeTypes = new Map([

@@ -93,7 +93,8 @@ export function ProviderCard(props: ProviderCardProps) {
               </span>
             )}
           </div>
-          {/* It lies above the button's area so that it can scroll, and passes a click on. */}
+          {/* The text lies above the button's area so that it can scroll, and passes a click on.
+              The text lies above the button's area so that it can scroll, and passes a click on. */}
           <p
             role="presentation"
             className="relative z-1 mt-1 max-h-[72px] cursor-pointer overflow-y-auto text-xs wrap-anywhere text-text-secondary"

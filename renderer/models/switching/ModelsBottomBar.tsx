@@ -251,7 +251,7 @@ export function ModelsBottomBar({
         open={menuOpen}
         onOpenChange={(open) => {
           setMenuOpen(open);
-          // With them come the names of the others' providers.
+          // The providers' list brings their names along.
           if (open && others.some((entry) => !names[entry.provider])) {
             acpListProviderDetails().catch(() => undefined);
           }

@@ -13,7 +13,7 @@ export interface PhoneConversationItem {
   readonly updated: number;
   /** Set while a reply is being written. */
   readonly activeRunId?: string;
-  /** It began as a share of this or another computer. */
+  /** The conversation began as a share of this or another computer. */
   readonly sourceShareId?: string;
 }
 

@@ -33,7 +33,7 @@ export type TaskTemplateCategory = (typeof taskTemplateCategories)[number];
 export interface TaskTemplate {
   readonly category: TaskTemplateCategory;
   readonly icon: LucideIcon;
-  /** No two templates share one. */
+  /** No two templates share a title. */
   readonly title: string;
   readonly description: string;
   /** What the user has to provide. */

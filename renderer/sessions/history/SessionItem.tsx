@@ -50,7 +50,7 @@ interface SessionActionsProps {
 }
 
 interface SessionItemProps extends SessionActionsProps {
-  /** It is the card `place` of `count` in its list, counted from 1. */
+  /** The card is the one at `place` of `count` in its list, counted from 1. */
   place: number;
   count: number;
 }

@@ -114,7 +114,7 @@ export function useHistoryActions() {
         if (!confirmed) return;
         const { deleted, deleteFailed } = messages;
         if (await attempt(() => deleteSession(id), deleted, deleteFailed, name)) return;
-        // It may have been gone already.
+        // The session may have been gone already.
         sendAppEvent(appEvents.SESSIONS_CHANGED, 'new');
       },
 

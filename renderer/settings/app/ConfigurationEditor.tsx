@@ -158,7 +158,7 @@ export function ConfigurationEditor() {
   const [isOpen, setOpen] = useState(false);
   const stored = editableConfig(config);
   const { drafts, edit, discard } = useDrafts(config, stored);
-  // Other windows and the choice of a model write it too.
+  // Other windows and the choice of a model write the configuration, too.
   useEffect(() => {
     loadConfig().catch((error: unknown) => console.error('Failed to load configuration:', error));
   }, [loadConfig]);

@@ -110,7 +110,7 @@ export function MicrophoneSelector({ selectedDeviceId, onDeviceChange }: Microph
   );
 }
 
-/** Their names are known only once the user has let the window use one. */
+/** Microphones have names only once the user has let the window use one. */
 function useMicrophones() {
   const [microphones, setMicrophones] = useState<readonly MediaDeviceInfo[]>([]);
   const list = useCallback(async () => {

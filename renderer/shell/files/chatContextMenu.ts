@@ -146,7 +146,7 @@ async function toFile(target: MenuTarget): Promise<File> {
   const read =
     isRead && (await desktopBridge.composerRead(root, parts, name).catch(() => undefined));
   if (read) return fileWithPath(new Uint8Array(read.bytes), read.name, read.type, read.path);
-  // Too large, or of an old format.
+  // The file is too large, or of an old format.
   const path = await desktopBridge.projectFilePath(root, parts, name);
   return fileWithPath(new Uint8Array(), name, 'application/octet-stream', path);
 }

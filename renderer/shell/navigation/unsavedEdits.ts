@@ -11,7 +11,7 @@ const edited = createStore<ReadonlySet<string>>(new Set());
 
 export const hasUnsavedEdits = (holder: string): boolean => edited.get().has(holder);
 
-/** Holders' names may only end in the session's id: its view holds more than files. */
+/** A holder's name may have more before the session's id: its view holds more than files. */
 export const isTypedIn = (sessionId: string): boolean =>
   [...edited.get()].some((holder) => holder.endsWith(sessionId));
 

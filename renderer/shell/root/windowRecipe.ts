@@ -4,7 +4,7 @@ interface WindowRecipe {
   scheduledJobId?: string | undefined;
 }
 
-/** The session storage keeps this as long as the window its configuration: across reloads. */
+/** The session storage keeps this across reloads, as the window keeps its configuration. */
 const USED_KEY = 'orvane:window-recipe-used';
 
 let isStarting = false;

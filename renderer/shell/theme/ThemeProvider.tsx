@@ -65,7 +65,7 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
     if (userThemePreference !== 'system') return;
     const query = matchMedia(darkSchemeQuery);
     const follow = () => setResolvedThemeId(getSystemTheme());
-    // It may have changed since the preference was read.
+    // The system may have changed its theme since the preference was read.
     follow();
     query.addEventListener('change', follow);
     return () => query.removeEventListener('change', follow);

@@ -333,7 +333,7 @@ function ToastList({ ask, enter, isBesideChat }: ToastListProps) {
   });
 }
 
-// Under the title band and the row of buttons with which most screens begin.
+// Toasts stand under the title band and the row of buttons with which most screens begin.
 const places = {
   'top-right': { viewport: 'top-22 right-4', enter: 'data-starting-style:translate-x-4' },
   'bottom-center': {

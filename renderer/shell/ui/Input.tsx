@@ -27,10 +27,7 @@ interface LongestTextProps {
   limit: number;
 }
 
-/**
- * Tells that the text of a field has become too long; `maxLength` would cut what is pasted without
- * a word.
- */
+/** Says that a text is too long. `maxLength` would cut what is pasted without a word. */
 export function LongestText({ text, limit }: LongestTextProps) {
   if (text.length <= limit) return null;
   const [length, most] = [text.length, limit].map((count) => count.toLocaleString('zh-CN'));

@@ -3,7 +3,7 @@ import { classes } from '../classes.ts';
 import { Input } from './Input.tsx';
 
 interface SearchFieldProps {
-  /** Also its accessible name. */
+  /** This is also its accessible name. */
   placeholder: string;
   label?: string;
   value: string;

@@ -19,7 +19,7 @@ const PublishingDesk = atFirstUse(
   <ReadingNote>正在读取任务…</ReadingNote>,
 );
 
-/** Nobody for a signed-out user. What the former workbench kept is in this storage afterwards. */
+/** Answers null for a signed-out user, and takes over what the former workbench kept. */
 async function openAccount(): Promise<AccountProfile | null> {
   const profile = await desktopBridge.orvaneGetProfile();
   if (profile) await desktopBridge.orvaneMigrateWorkbench(profile.username);

@@ -51,7 +51,7 @@ export function tasksOfWeek(tasks: readonly WorkbenchTask[], week: PlanWeek) {
   );
 }
 
-/** Of a week's tasks, those whose draft was planned or written in it. */
+/** The tasks of a week whose draft was planned or written in it. */
 export const draftsOfWeek = (tasks: readonly WorkbenchTask[], week: PlanWeek) =>
   tasks.filter(
     ({ draft, scheduled, versions = [] }) =>

@@ -31,7 +31,7 @@ export const describeHistoryEntry = ({ actor, actorName, action, at }: Enterpris
   time: parseServiceTime(at)?.toLocaleString('zh-CN') ?? String(at),
 });
 
-/** Such as "1,234.5 积分". */
+/** Points read as "1,234.5 积分". */
 export function formatPoints(points: number | undefined): string {
   if (points === undefined || !Number.isFinite(points)) return '—';
   return `${points.toLocaleString('zh-CN', { maximumFractionDigits: 4 })} 积分`;

@@ -51,7 +51,7 @@ function Choice<Value extends string>({ label, choices, value, onChange }: Choic
 
 interface ParameterInputProps {
   parameter: RecipeParameter;
-  /** No text of the recipe names it. */
+  /** No text of the recipe names the parameter. */
   isUnused: boolean;
   isExpanded: boolean;
   onToggleExpanded: (key: string) => void;

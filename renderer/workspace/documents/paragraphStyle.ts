@@ -1,6 +1,6 @@
 import type { ParagraphLook } from '../../../shared/office/word/paragraphLooks.ts';
 
-/** From the title of a document down to its smallest headings. */
+/** They go from the title of a document down to its smallest headings. */
 const headingSizes = [
   'text-[22px] leading-8',
   'text-[18px] leading-7',

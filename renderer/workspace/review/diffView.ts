@@ -41,7 +41,7 @@ export function showDiff(
   };
   // Only a later change of the options names the text areas.
   view.updateOptions(labels);
-  // One that the view made itself would go on comparing after the view has gone, and fail.
+  // A comparison that the view made itself would go on after the view has gone, and fail.
   const comparison = view.createViewModel({ original, modified });
   let isClosed = false;
   surface.ariaBusy = 'true';

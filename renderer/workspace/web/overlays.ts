@@ -12,7 +12,7 @@ function covers(overlay: Element, area: DOMRect): boolean {
   const box = overlay.getBoundingClientRect();
   const width = Math.min(box.right, area.right) - Math.max(box.left, area.left);
   const height = Math.min(box.bottom, area.bottom) - Math.max(box.top, area.top);
-  // One that is just fading in counts from its first frame on.
+  // An overlay that is just fading in counts from its first frame on.
   const opacityProperty = !overlay.hasAttribute('data-open');
   return (
     width > 0 &&

@@ -12,7 +12,7 @@ interface ScanAuthorizationProps {
   /** Asks the workbench area `publishing`. */
   request: WorkbenchRequester;
   platform: ChannelPlatform;
-  /** Only the scan itself: neither a heading nor a way to remove the connection. */
+  /** Shows only the scan itself: neither a heading nor a way to remove the connection. */
   qrOnly?: boolean;
   /** With `qrOnly`: opens the official window without being asked, where nothing is connected. */
   autoStart?: boolean;

@@ -17,7 +17,7 @@ const statusRecord = z.object({
   configured: z.boolean().default(false),
   account: z.string().optional(),
   name: z.string().optional(),
-  /** Another value after each authorisation. */
+  /** Each authorisation changes the value. */
   updated: z.unknown().optional(),
   /** The official page was closed before anything was authorised on it. */
   isGivenUp: z.boolean().optional(),

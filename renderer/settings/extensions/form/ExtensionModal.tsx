@@ -56,7 +56,7 @@ function InstallationNotes({ notes }: { notes: string }) {
   );
 }
 
-/** Its first line says what is wrong; the rest are the words of the program or the server. */
+/** The first line says what is wrong; the rest are the words of the program or the server. */
 function Failure({ text }: { text: string }) {
   const [reason, ...details] = text.split('\n');
   return (

@@ -7,7 +7,7 @@ import { createEditModel, type EditModel } from './editModel.ts';
 import { saveErrorText } from './saveErrorText.ts';
 
 interface EditState {
-  /** There while the file is being edited. */
+  /** Set while the file is being edited. */
   readonly model?: EditModel | undefined;
   readonly isBusy: boolean;
   readonly isDirty: boolean;
@@ -23,7 +23,7 @@ export interface DocumentEditorProps extends EditorProps {
 /** The editing of one tab's file. No failure ever costs the edits. */
 export class EditSession {
   readonly state = createStore<EditState>({ isBusy: false, isDirty: false, error: '', note: '' });
-  /** Apart from the state, so that a key draws only its own field again. */
+  /** Kept apart from the state, so that a key draws only its own field again. */
   readonly edits = createStore<Edits>(new Map());
   #tab: DocumentEditorProps;
   #isAsking = false;
