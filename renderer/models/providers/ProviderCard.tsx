@@ -93,8 +93,7 @@ export function ProviderCard(props: ProviderCardProps) {
               </span>
             )}
           </div>
-          {/* The text lies above the button's area so that it can scroll, and passes a click on.
-              The text lies above the button's area so that it can scroll, and passes a click on. */}
+          {/* The text lies above the button's area so that it can scroll, and passes clicks on. */}
           <p
             role="presentation"
             className="relative z-1 mt-1 max-h-[72px] cursor-pointer overflow-y-auto text-xs wrap-anywhere text-text-secondary"
