@@ -49,13 +49,8 @@ export class PhoneConversationModel {
     this.conversationId = conversationId;
   }
 
-  show(part: Partial<View>): void {
-    this.view.set({ ...this.view.get(), ...part });
-  }
-
-  write(part: Partial<Draft>): void {
-    this.draft.set({ ...this.draft.get(), ...part });
-  }
+  readonly show = (part: Partial<View>) => this.view.set({ ...this.view.get(), ...part });
+  readonly write = (part: Partial<Draft>) => this.draft.set({ ...this.draft.get(), ...part });
 
   ask<Answer>(action: string, params: object): Promise<Answer> {
     return phoneChatRequest<Answer>(this.account, action, { ...params });

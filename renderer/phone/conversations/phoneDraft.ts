@@ -97,9 +97,8 @@ async function submit(model: PhoneConversationModel, request: PhoneRunRequest): 
 export async function sendDraft(model: PhoneConversationModel): Promise<void> {
   const { conversation } = model.view.get();
   const { isSending, isAttaching, retry } = model.draft.get();
-  if (!model.isMounted || isSending || isAttaching || !conversation || conversation.archived)
-    return;
-  if ((conversation.activeRunId && !retry) || !model.config.durableChat) return;
+  if (!model.isMounted || !model.config.durableChat || isSending || isAttaching) return;
+  if (!conversation || conversation.archived || (conversation.activeRunId && !retry)) return;
   const turn = retry ?? buildTurn(model.draft.get(), conversation, model.config);
   if (typeof turn === 'string') return model.show({ notice: turn });
   // What is being read now is out of date.
@@ -128,10 +127,7 @@ export async function sendDraft(model: PhoneConversationModel): Promise<void> {
   if (shouldPoll) await model.load('poll');
 }
 
-export async function attachToDraft(
-  model: PhoneConversationModel,
-  files: readonly File[],
-): Promise<void> {
+export async function attachToDraft(model: PhoneConversationModel, files: readonly File[]) {
   const { items, isSending, isAttaching, retry } = model.draft.get();
   const { conversation } = model.view.get();
   if (isAttaching || isSending || retry || !conversation || files.length === 0) return;
