@@ -118,7 +118,7 @@ function PanelHeader({ space, directory, loading }: PanelHeaderProps) {
           <h2 className="text-md font-semibold">账号与运营</h2>
           <p className="truncate text-xs text-text-secondary tabular-nums" title={space.name}>
             {space.name}
-            {directory && !loading && ` · ${formatMatrixTime(directory.syncedAt / 1_000)} 刷新`}
+            {directory && !loading && ` · ${formatMatrixTime(directory.syncedAtMs / 1_000)} 刷新`}
             {loading && <output> · 正在核对授权状态…</output>}
           </p>
         </div>

@@ -108,11 +108,11 @@ function factsOf({ name, reason, channel, matrix }: OpsAccountRow, alias?: strin
   if (alias) facts.push(`平台名称 · ${name}`);
   if (channel?.verified) facts.push(`上次验证 · ${formatMatrixTime(channel.verified)}`);
   if (matrix) {
-    const { account, expires } = matrix;
+    const { account, expiresMs } = matrix;
     facts.push(
       `平台标签 · ${account.labelName || '未设置'}`,
       `权限 · ${account.permissions || '平台未返回'}`,
-      `有效期至 · ${expires === undefined ? '平台未返回' : formatMatrixTime(expires / 1_000)}`,
+      `有效期至 · ${expiresMs === undefined ? '平台未返回' : formatMatrixTime(expiresMs / 1_000)}`,
     );
   }
   return facts;

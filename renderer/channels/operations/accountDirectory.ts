@@ -38,8 +38,7 @@ export interface OpsDirectory {
   readonly read: readonly OpsAccountRow[];
   /** What could not be read. Its accounts are those that were known before. */
   readonly errors: readonly OpsArea[];
-  /** In milliseconds. */
-  readonly syncedAt: number;
+  readonly syncedAtMs: number;
 }
 
 const EXPIRES_SOON_MS = 7 * 24 * 60 * 60 * 1_000;
@@ -71,9 +70,9 @@ const matrixReasons: Partial<Record<OpsStatus, string>> = {
   待核验: '无法确认授权期限，请在平台核对。',
 };
 
-function matrixStatus(account: MatrixAccount, expires: number | undefined): OpsStatus {
-  if (account.expiresAt && expires === undefined) return '待核验';
-  const left = (expires ?? Infinity) - Date.now();
+function matrixStatus(account: MatrixAccount, expiresMs: number | undefined): OpsStatus {
+  if (account.expiresAt && expiresMs === undefined) return '待核验';
+  const left = (expiresMs ?? Infinity) - Date.now();
   if (left <= 0) return '已失效';
   if (!hasPublishQuota(account)) return '已停用';
   return left <= EXPIRES_SOON_MS ? '即将到期' : '已连接';
@@ -119,8 +118,8 @@ export function matrixAccountEntry(
   type: MatrixAccountType,
   { reviews }: Pick<MatrixWorkspaceSummary, 'reviews'>,
 ): OpsAccountRow {
-  const expires = parseMatrixUtcTime(account.expiresAt);
-  const status = matrixStatus(account, expires);
+  const expiresMs = parseMatrixUtcTime(account.expiresAt);
+  const status = matrixStatus(account, expiresMs);
   return {
     key: `matrix:${type}:${account.authId}`,
     name: account.username,
@@ -133,7 +132,7 @@ export function matrixAccountEntry(
       account,
       type,
       reviews: reviewsOf(account, type, reviews ?? []),
-      ...(expires !== undefined && { expires }),
+      ...(expiresMs !== undefined && { expiresMs }),
     },
   };
 }
@@ -219,5 +218,5 @@ export async function loadAccountDirectory(
     ...(office ?? knownIn('办公连接器')),
   ];
   const accounts = read.map((row) => withPause(row, paused));
-  return { accounts, read, errors, syncedAt: Date.now() };
+  return { accounts, read, errors, syncedAtMs: Date.now() };
 }

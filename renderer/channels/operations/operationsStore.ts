@@ -201,15 +201,14 @@ export function setReferenceAccount(space: OpsSpace, sessionId: string, key?: st
 interface OpenRequest {
   readonly sessionId: string;
   readonly spaceKey: string;
-  /** In milliseconds. */
-  readonly deadline: number;
+  readonly deadlineMs: number;
 }
 
 let openRequest: OpenRequest | undefined;
 
 /** Asks the chat to show the panel, now or as soon as it is there. */
 export function openAccountPanelFor({ key }: OpsSpace, sessionId: string): void {
-  openRequest = { sessionId, spaceKey: key, deadline: Date.now() + OPEN_LIMIT_MS };
+  openRequest = { sessionId, spaceKey: key, deadlineMs: Date.now() + OPEN_LIMIT_MS };
   sendAppEvent(appEvents.ACCOUNT_PANEL_OPEN);
 }
 
@@ -217,7 +216,7 @@ export function openAccountPanelFor({ key }: OpsSpace, sessionId: string): void 
 export function consumeAccountPanelOpen(sessionId: string): boolean {
   const { installed, space } = state.get();
   if (!installed || openRequest?.sessionId !== sessionId) return false;
-  if (openRequest.spaceKey !== space?.key || Date.now() > openRequest.deadline) return false;
+  if (openRequest.spaceKey !== space?.key || Date.now() > openRequest.deadlineMs) return false;
   openRequest = undefined;
   return true;
 }

@@ -49,13 +49,12 @@ interface MatrixDetails {
   readonly type: MatrixAccountType;
   /** The publishing requests for this account. */
   readonly reviews: readonly MatrixPublishRequest[];
-  /** In milliseconds. */
-  readonly expires?: number;
+  readonly expiresMs?: number;
 }
 
 /** Whether the agent can work with it now. */
 export function isUsableAccount({ status, matrix }: OpsAccountRow): boolean {
-  const isExpired = matrix?.expires !== undefined && matrix.expires <= Date.now();
+  const isExpired = matrix?.expiresMs !== undefined && matrix.expiresMs <= Date.now();
   return status === '已连接' || (status === '即将到期' && !isExpired);
 }
 
