@@ -222,19 +222,22 @@ test('an app keeps what was entered until it is deleted, and leaves no chat in t
       mcpServers: ['apps'],
     });
   const read = (window: Page) => inApp('JSON.stringify(localStorage)', window);
+  // A script in a page that is still coming would go with the one before it.
+  const shows = (window: Page, text: string) =>
+    expect(appIn(window).locator('body')).toContainText(text);
 
   const first = await application.nextWindow(create);
-  await expect(appIn(first).locator('body')).toContainText('第一版');
+  await shows(first, '第一版');
   await inApp(`localStorage.note = '买牛奶</script>'`, first);
   // Sends the form, by which the page loads itself again.
   await appIn(first).getByRole('button').click();
-  await expect(appIn(first).locator('body')).toContainText('买牛奶');
+  await shows(first, '买牛奶');
   await launch();
   expect(application.windows()).toHaveLength(2);
   const reloaded = first.waitForEvent('domcontentloaded');
   await runTool('apps__update_app', { name, html: html.replace('一', '二') });
   await reloaded;
-  await expect(appIn(first).locator('body')).toContainText('第二版');
+  await shows(first, '第二版');
   expect(await read(first)).toBe('{"note":"买牛奶</script>"}');
 
   // Closed at once, as by the keyboard.
@@ -243,13 +246,16 @@ test('an app keeps what was entered until it is deleted, and leaves no chat in t
   await page.evaluate(() => globalThis.window.desktopBridge.closeApp('notes'));
   await closed;
   const second = await application.nextWindow(launch);
+  await shows(second, '第二版');
   expect(await read(second)).toBe('{"note":"买茶"}');
   await expect(page.getByText('未命名会话')).toHaveCount(0);
 
   const deleted = second.waitForEvent('close');
   await runTool('apps__delete_app', { name });
   await deleted;
-  expect(await read(await application.nextWindow(create))).toBe('{}');
+  const third = await application.nextWindow(create);
+  await shows(third, '第一版');
+  expect(await read(third)).toBe('{}');
 });
 
 test('what an app prints is printed once, also when it asks to be loaded again', async () => {
