@@ -67,8 +67,9 @@ function remove({ element, form }: ShownLine, { part }: Room): void {
 /** Lines that stay as they are at both ends, and between them those that live on, come and go. */
 function findSteps(old: readonly ShownLine[], wanted: readonly string[], room: Room): Step[] {
   const isSame = ({ text }: ShownLine, lines: readonly string[]) => lines.join('\n') === text;
-  // A paragraph with line breaks reads as several lines.
-  const heights = old.map(({ text }) => text.split('\n').length);
+  // A paragraph with line breaks reads as several lines, unless these were joined.
+  const isJoined = wanted.some((line) => line.includes('\n'));
+  const heights = old.map(({ text }) => (isJoined ? 1 : text.split('\n').length));
   let [first, last, start, end] = [0, old.length, 0, wanted.length];
   while (first < last && isSame(old[first]!, wanted.slice(start, start + heights[first]!))) {
     start += heights[first++]!;

@@ -112,7 +112,9 @@ function withMarks(line: string, marks: string): string {
 function findOrigins(old: readonly string[], wanted: readonly string[]): number[] {
   const origins = wanted.map(() => -1);
   for (const [at, text] of old.entries()) {
-    const place = wanted.findIndex((line, index) => origins[index]! < 0 && line.startsWith(text));
+    const place = wanted.findIndex(
+      (line, index) => origins[index]! < 0 && (text ? line.startsWith(text) : !line),
+    );
     if (place >= 0) origins[place] = at;
   }
   // A line that was written anew keeps its place.
@@ -155,25 +157,32 @@ function withShownMarks(
   });
 }
 
-/** New lines in the place of several paragraphs: what stood behind a line break there still does. */
+/**
+ * New lines in the place of several paragraphs: what stood behind a line break there still does. A new
+ * line stands in a paragraph only where those on both its sides do, or where it is rewritten as a whole.
+ */
 function joinBroken(
   shown: readonly Piece[],
   wanted: readonly string[],
   [head, tail]: readonly [readonly Piece[], readonly Piece[]],
 ): string[] {
-  const lines = wanted.length === shown.length ? wanted : withoutBlankLines(wanted);
-  const ends = new Map([
-    [lines.length - 1, shown.at(-1)!.index],
-    [0, shown[0]!.index],
-  ]);
-  const own = lines.map((text, at) => {
-    const index = lines.length === shown.length ? shown[at]!.index : ends.get(at);
-    return { text, index: index ?? NaN };
-  });
+  const lines = shown.every(({ text }) => text) ? withoutBlankLines(wanted) : wanted;
+  // Their numbers may be others by now.
+  const old = shown.map(({ form }) => form.text);
+  const typed = lines.map((line) => readForm(line).text);
+  const own = findOrigins(old, typed).map((origin, at) => ({
+    text: lines[at]!,
+    index: shown[origin]?.index ?? -1,
+    isRewritten: !!shown[origin]?.line.text.includes('\n') && !typed[at]!.startsWith(old[origin]!),
+  }));
+  const all: { text: string; index: number; isRewritten?: boolean }[] = [...head, ...own, ...tail];
   const joined: string[] = [];
-  const all = [...head, ...own, ...tail];
-  for (const [at, { text, index }] of all.entries()) {
-    joined.push(index === all[at - 1]?.index ? `${joined.pop()}\n${text}` : text);
+  let above = { index: -1, isRewritten: false };
+  for (const [at, { text, index, isRewritten = false }] of all.entries()) {
+    const next = all.slice(at).find((line) => line.index >= 0);
+    const goesOn = next?.index === above.index || (index < 0 && above.isRewritten);
+    joined.push(goesOn ? `${joined.pop()}\n${text}` : text);
+    if (!goesOn || index >= 0) above = { index, isRewritten };
   }
   return joined;
 }

@@ -175,6 +175,19 @@ test.each<[string, Change]>([
     },
   ],
   [
+    'a new line above an address is no part of it',
+    {
+      body: [paragraph(run('您好')), paragraph(run('王先生</w:t><w:br/><w:t>东街一号'))],
+      before: '您好\n王先生',
+      after: '您好\n请转交。\n王先生',
+      result: [
+        paragraph(run('您好')),
+        paragraph(run('请转交。')),
+        paragraph(run('王先生</w:t><w:br/><w:t>东街一号')),
+      ],
+    },
+  ],
+  [
     'a paragraph begins as far in as those beside it',
     {
       body: [paragraph(run('　　一切正常。')), paragraph(run('　　明天继续。'))],
