@@ -95,7 +95,7 @@ function findSteps(old: readonly ShownLine[], wanted: readonly string[], room: R
   const keep = (line: ShownLine) => ({ old: line, wanted: line.form });
   return [
     ...old.slice(0, first).map(keep),
-    ...pairLines(changed, typed),
+    ...pairLines(changed, typed, room.lines),
     ...old.slice(last).map(keep),
   ];
 }

@@ -1,6 +1,7 @@
 /** Where the lines that are to change stand, and what reads there afterwards. */
 import { BULLET, foldWidth, type LineForm, readForm } from './lineForm.ts';
 import { MARK, type ShownLine } from './shownLines.ts';
+import { pairLines } from './pairLines.ts';
 import { alignDepths, shiftHeading, withShownTabs } from './typedLevels.ts';
 import { numberLike, withoutBlankLines } from './typedLines.ts';
 
@@ -112,9 +113,7 @@ function withMarks(line: string, marks: string): string {
 function findOrigins(old: readonly string[], wanted: readonly string[]): number[] {
   const origins = wanted.map(() => -1);
   for (const [at, text] of old.entries()) {
-    const place = wanted.findIndex(
-      (line, index) => origins[index]! < 0 && (text ? line.startsWith(text) : !line),
-    );
+    const place = wanted.findIndex((line, index) => origins[index]! < 0 && line.startsWith(text));
     if (place >= 0) origins[place] = at;
   }
   // A line that was written anew keeps its place.
@@ -165,16 +164,17 @@ function joinBroken(
   shown: readonly Piece[],
   wanted: readonly string[],
   [head, tail]: readonly [readonly Piece[], readonly Piece[]],
+  near: readonly ShownLine[],
 ): string[] {
   const lines = shown.every(({ text }) => text) ? withoutBlankLines(wanted) : wanted;
-  // Their numbers may be others by now.
-  const old = shown.map(({ form }) => form.text);
-  const typed = lines.map((line) => readForm(line).text);
-  const own = findOrigins(old, typed).map((origin, at) => ({
-    text: lines[at]!,
-    index: shown[origin]?.index ?? -1,
-    isRewritten: !!shown[origin]?.line.text.includes('\n') && !typed[at]!.startsWith(old[origin]!),
-  }));
+  const old = shown.map(({ line, form }) => ({ ...line, form }));
+  const typed = lines.map((line) => readForm(line));
+  const origins = new Map(pairLines(old, typed, near).map((step) => [step.wanted, step.old]));
+  const own = typed.map((form, at) => {
+    const origin = origins.get(form);
+    const isRewritten = !!origin?.text.includes('\n') && !form.text.startsWith(origin.form.text);
+    return { text: lines[at]!, index: shown[old.indexOf(origin!)]?.index ?? -1, isRewritten };
+  });
   const all: { text: string; index: number; isRewritten?: boolean }[] = [...head, ...own, ...tail];
   const joined: string[] = [];
   let above = { index: -1, isRewritten: false };
@@ -221,9 +221,9 @@ export function findPlaces(
       first,
       last,
       wanted:
-        first === last
+        first === last || !shown.some(({ line }) => line.text.includes('\n'))
           ? [...head.map(textOf), ...wanted, ...tail.map(textOf)]
-          : joinBroken(shown, wanted, [head, tail]),
+          : joinBroken(shown, wanted, [head, tail], lines),
       isWhole: isMarked && !rest[1].trim(),
       times: 1,
       isMoved: shown.some(

@@ -188,6 +188,15 @@ test.each<[string, Change]>([
     },
   ],
   [
+    'an address that changes stays one when the line above it goes',
+    {
+      body: [paragraph(run('您好')), paragraph(run('东街一号</w:t><w:br/><w:t>王先生'))],
+      before: '您好\n东街一号',
+      after: '东街二号',
+      result: [paragraph(run('东街二号</w:t><w:br/><w:t>王先生'))],
+    },
+  ],
+  [
     'a paragraph begins as far in as those beside it',
     {
       body: [paragraph(run('　　一切正常。')), paragraph(run('　　明天继续。'))],
@@ -651,10 +660,25 @@ test('an item that is rewritten with its new number does not get it twice', asyn
   expect(await officeLines(changed, 'docx')).toEqual(['§ 1 Name', '§ 2 Ziele', '§ 3 Laufzeit']);
 });
 
-test('a sentence about an item is none', async () => {
+test.each([
+  ['§ 2 gilt nicht.', '§ 2 gilt nicht.'],
+  ['§ 2 offene Fragen', 'offene Fragen'],
+])('%j holds %j: a sentence about an item is none', async (line, text) => {
   const file = await wordFile(paragraph(run('Ziele'), NUMBERED), numbering('§ %1'));
-  const changed = await replace(file, 'docx', '§ 1 Ziele', '§ 1 Ziele\n§ 2 gilt nicht.');
-  expect(await partText(changed, BODY)).toContain('>§ 2 gilt nicht.<');
+  const changed = await replace(file, 'docx', '§ 1 Ziele', `§ 1 Ziele\n${line}`);
+  expect(await partText(changed, BODY)).toContain(`>${text}<`);
+});
+
+test('items from one on are a list of their own, also in the place of a text', async () => {
+  const body = paragraph(run('Öffnen'), NUMBERED) + paragraph(run('Ende'));
+  const file = await wordFile(body, numbering('Schritt %1:'));
+  const changed = await replace(file, 'docx', 'Ende', 'Schritt 1: Füllen\nSchritt 2: Warten');
+  expect(await partText(changed, BODY)).toContain('>Füllen<');
+  expect(await officeLines(changed, 'docx')).toEqual([
+    'Schritt 1: Öffnen',
+    'Schritt 1: Füllen',
+    'Schritt 2: Warten',
+  ]);
 });
 
 test('an item has the number that it had when it was read, though others have gone since', async () => {

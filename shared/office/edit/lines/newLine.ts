@@ -8,13 +8,13 @@ import { findModel } from './findModel.ts';
 import { type Between, findSpot, type Spot } from './findSpot.ts';
 import { findApart, insertApart } from './gaps.ts';
 import { passEndOn } from './groupEnd.ts';
-import { BULLET, foldWidth, type LineForm } from './lineForm.ts';
+import { BULLET, type LineForm } from './lineForm.ts';
 import { insertBefore, insertBehind } from './neighbours.ts';
 import { dropSetting, putSetting, setAttribute, settingIn, settingsOf } from './settings.ts';
 import { holderOf, readLine, readRow, type ShownLine, type ShownPart } from './shownLines.ts';
 import { tableOf } from './tableCells.ts';
 import { makeRow } from './tableRows.ts';
-import { textBeside } from './typedLines.ts';
+import { placesOf, textBeside } from './typedLines.ts';
 
 /** What a change can see and use. */
 export interface Room {
@@ -41,7 +41,9 @@ function addRow(texts: readonly string[], { above, below }: Between, room: Room)
   return readRow(room.part, row);
 }
 
-const FIRST = /^\W?(?:1|一|a|i|①)\W?$/i;
+/** "2.1" is the first of its level, but no list begins with it. */
+const isFirst = (label: string) =>
+  placesOf(label).includes(1) && !/[\p{L}\p{N}][.-][\p{L}\p{N}]/u.test(label);
 
 function joinList(
   item: Element,
@@ -56,7 +58,7 @@ function joinList(
   if (label && model?.counted && isOther && depth !== model.form.depth) lists?.moveTo(item, depth);
   // Markdown counts by itself, and lets people write "1." each time.
   const isRepeated = isMoved || (!!above?.model && above.form.label.trim() === label.trim());
-  lists?.join(item, spot, FIRST.test(foldWidth(label).trim()) && !isRepeated);
+  lists?.join(item, spot, isFirst(label) && !isRepeated);
 }
 
 /** On a slide the depth of a text and its bullet or number are settings of its own. */

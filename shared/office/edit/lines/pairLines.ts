@@ -1,5 +1,5 @@
 /** Which old line lives on in which new one. */
-import { BULLET, type LineForm } from './lineForm.ts';
+import { BULLET, type LineForm, wayOf } from './lineForm.ts';
 import type { ShownLine } from './shownLines.ts';
 import { groupStarts } from './tableCells.ts';
 import { isWord } from './settings.ts';
@@ -25,35 +25,47 @@ function likeness(one: readonly string[], other: ReadonlySet<string>): number {
   return (2 * common) / Math.max(1, one.length + other.size);
 }
 
-/** An item that changes its list or its depth is another one. A missing number or bullet is forgiven. */
-function staysItem({ form, counted, element }: ShownLine, { label, kind, depth }: LineForm) {
+/**
+ * An item that changes its list or its depth is another one. A missing number or bullet is forgiven, and
+ * a number can be typed into a text, unless the document counts such lines.
+ */
+function staysItem(old: ShownLine, { label, kind, depth }: LineForm, isCounted: boolean) {
+  const { form, counted, element } = old;
   if (!isWord(element) && form.depth !== depth) return false;
   if (!label) return true;
-  if (!form.label) return kind !== BULLET || !isWord(element);
+  if (!form.label) return !isWord(element) || (kind !== BULLET && !isCounted);
   return form.depth === depth && (!counted || (form.kind === BULLET) === (kind === BULLET));
 }
 
-const isSameKind = (old: ShownLine, wanted: LineForm) =>
+const isSameKind = (old: ShownLine, wanted: LineForm, isCounted: boolean) =>
   old.form.heading === wanted.heading &&
   !old.form.cells === !wanted.cells &&
-  (wanted.heading > 0 || staysItem(old, wanted));
+  (wanted.heading > 0 || staysItem(old, wanted, isCounted));
 
 /** The first row of a merged group stays the one with the name of the group. */
 const keepsGroup = ({ element, form }: ShownLine, { cells }: LineForm) =>
   !!cells && groupStarts(element).some((column) => cells[column] === form.cells?.[column]);
 
-/** Pairs so that the lines have as much in common as they can, without changing their order. */
-export function pairLines(old: readonly ShownLine[], wanted: readonly LineForm[]): Step[] {
+/**
+ * Pairs so that the lines have as much in common as they can, without changing their order. `lines` are
+ * all that stand near.
+ */
+export function pairLines(
+  old: readonly ShownLine[],
+  wanted: readonly LineForm[],
+  lines: readonly ShownLine[],
+): Step[] {
   const [line, form] = [old[0], wanted[0]];
   // Where nothing else is new, the missing number or bullet is what was asked for.
   const isOnlyBare = old.length === 1 && wanted.length === 1 && !form!.label && line!.counted;
   if (isOnlyBare && isWord(line!.element) && form!.text === line!.form.text)
     return [{ old: line! }, { wanted: form! }];
+  const ways = new Set(lines.filter((line) => line.counted).map((line) => wayOf(line.form)));
   const letters = wanted.map((form) => new Set(lettersOf(form)));
   const values = old.map((line) => {
     const own = lettersOf(line.form);
     return wanted.map((other, at) =>
-      isSameKind(line, other)
+      isSameKind(line, other, ways.has(wayOf(other)))
         ? LEAST +
           (line.form.kind === other.kind ? LEAST : 0) +
           likeness(own, letters[at]!) +

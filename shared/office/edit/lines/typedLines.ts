@@ -59,7 +59,7 @@ const WAYS = [
 const PLACES = Array.from({ length: 200 }, (_, index) => index + 1);
 
 /** A label may stand for several places in a list: "i)" is the first or the ninth. */
-function placesOf(label: string): number[] {
+export function placesOf(label: string): number[] {
   const text = foldWidth(label).replace(/[第章节条部分]/g, '');
   const own = /(?:\p{N}+|\p{L}+)(?=[^\p{L}\p{N}]*$)/u.exec(text)?.[0].toLowerCase();
   return PLACES.filter((place) => WAYS.some((way) => spellNumber(place, way) === own));
@@ -107,8 +107,8 @@ function isShownNumber(
   const rewritten = counted.filter((line) => old.includes(line)).map((line) => line.form);
   // Only its number is new, as where others come or go, or only its text.
   if (rewritten.some(({ text, label }) => text === form.text || label === form.label)) return true;
-  // "Article 2 applies" is a sentence, unless items begin like this here.
-  const isLower = ({ text }: LineForm) => /^\p{Ll}/u.test(text);
+  // "Article 2 applies." is a sentence, unless items are written like this here.
+  const isLower = ({ text, heading }: LineForm) => !heading && /^\p{Ll}.*[.!?]$/u.test(text);
   const mayBeSentence = /\S\s+\S*[\p{L}\p{N}]\s*$/u.test(form.label) && isLower(form);
   if (mayBeSentence && !counted.some((line) => isLower(line.form))) return false;
   // "1.2" may have become "1.3" by now, but not "2.4".
