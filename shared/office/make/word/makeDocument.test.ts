@@ -40,6 +40,21 @@ test.each([
   expect(lines.map((line) => line.split(' ')[0])).toEqual(numbers);
 });
 
+test('only numbers that count on make a list, also behind a table', async () => {
+  const markdown =
+    '<p align="right">1. Mai 2026</p>\n\n20. März\n\n# a\n\n1. b\n\n|c|\n|-|\n\n2. d\n5. e';
+  const all = await paragraphsOf(markdown, 'jc', 'numId');
+  const list = all.find(([text]) => text === 'b')![2]!;
+  expect(list).not.toBe('');
+  expect(all.filter(([text]) => /\d|[bd]/.test(text!))).toEqual([
+    ['1. Mai 2026', 'right', ''],
+    ['20. März', '', ''],
+    ['b', '', list],
+    ['d', '', list],
+    ['5. e', '', ''],
+  ]);
+});
+
 test('a row whose last cells would be lost is refused', async () => {
   const table = (row: string) => paragraphsOf(`| a | b |\n|---|---|\n${row}`);
   await expect(table('| 1 | x|y |')).rejects.toThrow('write \\|');

@@ -36,6 +36,8 @@ type Block = Paragraph | Table;
 interface Place extends Room {
   /** The marks of the lists so far. Each numbered list has its own, or it would count on. */
   readonly lists: { reference: string; levels: ILevelsOptions[] }[];
+  /** The last entry that was numbered, by its depth. */
+  readonly numbered: { reference: string; number: number }[];
   /** The heading that is the document's title, if there is one. */
   readonly title: WordToken | undefined;
   /** In how many lists it lies. */
@@ -89,34 +91,49 @@ function textBlocks(tokens: readonly Token[], place: Place): Block[] {
   return [picture, paragraph(place, { style: 'Caption', children: textRuns(only.text) })];
 }
 
+/**
+ * The marks of each entry that counts on. Any other number belongs to a date, a rank or a name, so it is
+ * text. A list may go on behind a paragraph or a table.
+ */
+function findNumbering(list: Tokens.List, place: Place): (string | undefined)[] {
+  const { lists, numbered, depth } = place;
+  const numbers = numbersOf(list);
+  if (!list.ordered) return list.items.map(() => BULLETS);
+  if (place.alignment) return [];
+  return numbers.map((number, at) => {
+    const last = numbered[depth];
+    const isFirst = number === 1 && (numbers.length === 1 || numbers[at + 1] === 2);
+    if (!isFirst && number !== (last && last.number + 1)) return undefined;
+    const reference = isFirst ? `list-${lists.length}` : last!.reference;
+    if (isFirst) lists.push({ reference, levels: listLevels(true) });
+    numbered[depth] = { reference, number };
+    return reference;
+  });
+}
+
 function listBlocks(list: Tokens.List, place: Place): Block[] {
   const { ordered, items } = list;
-  const numbers = numbersOf(list);
-  let reference = BULLETS;
-  return items.flatMap(({ tokens, task, checked }, index) => {
-    const number = numbers[index];
-    if (number !== undefined && number !== numbers[index - 1]! + 1) {
-      reference = `list-${place.lists.length}`;
-      place.lists.push({ reference, levels: listLevels(number) });
-    }
-    const numbering = { reference, level: Math.min(place.depth, DEEPEST_LIST) };
+  const references = findNumbering(list, place);
+  return items.flatMap(({ tokens, task, checked, raw }, index) => {
+    const reference = references[index];
     const isEnd = place.isEnd && index === items.length - 1;
     const inner = { ...place, depth: place.depth + 1, isEnd };
     const content = known(tokens).filter(({ type }) => type !== 'checkbox');
     const [first] = content;
     const text = first?.type === 'text' || first?.type === 'paragraph' ? first.tokens : undefined;
+    const number = reference ? [] : textRuns(`${/\d+./.exec(raw)![0]} `);
     const box = task ? textRuns(checked ? '☑ ' : '☐ ') : [];
-    const children = [...box, ...wordRuns(text ?? [], roomOf(inner))];
-    // The box stands in the place of the bullet.
+    const children = [...number, ...box, ...wordRuns(text ?? [], roomOf(inner))];
+    const others = content.slice(text ? 1 : 0);
+    if (!reference && (items.length === 1 || place.alignment))
+      return [paragraph(place, { children }), ...blocks(others, place)];
+    // A box or a typed number stands in the place of the mark.
     const mark =
-      task && !ordered
-        ? { style: 'ListParagraph', indent: { left: indentOf(inner), hanging: LIST_INDENT } }
-        : { numbering };
+      reference && (ordered || !task)
+        ? { numbering: { reference, level: Math.min(place.depth, DEEPEST_LIST) } }
+        : { style: 'ListParagraph', indent: { left: indentOf(inner), hanging: LIST_INDENT } };
     const gap = isEnd && content.length <= 1 && { spacing: { after: PARAGRAPH_GAP } };
-    return [
-      new Paragraph({ ...mark, ...gap, children }),
-      ...blocks(content.slice(text ? 1 : 0), inner),
-    ];
+    return [new Paragraph({ ...mark, ...gap, children }), ...blocks(others, inner)];
   });
 }
 
@@ -194,7 +211,8 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
   const { tokens, notes } = takeNotes(readMarkdown(markdown));
   const footnotes: Paragraph[] = [];
   const title = findTitle(tokens);
-  const lists = [{ reference: BULLETS, levels: listLevels() }];
+  const lists = [{ reference: BULLETS, levels: listLevels(false) }];
+  const numbered: Place['numbered'] = [];
   const pageNumber = new TextRun({ children: [PageNumber.CURRENT] });
   const footer = new Footer({
     children: [new Paragraph({ style: 'Footer', children: [pageNumber] })],
@@ -210,6 +228,7 @@ export async function makeDocument(markdown: string, pictures: Pictures): Promis
       notes,
       footnotes,
       lists,
+      numbered,
       title,
       depth: 0,
       isEnd: true,

@@ -97,13 +97,13 @@ export function wordStyles(text: string): IStylesOptions {
   };
 }
 
-/** The marks of a list at each depth; without `start` they are bullets. */
-export function listLevels(start?: number): ILevelsOptions[] {
+/** The marks of a list at each depth. */
+export function listLevels(isNumbered: boolean): ILevelsOptions[] {
   return Array.from({ length: DEEPEST_LIST + 1 }, (_, level) => ({
     level,
-    ...(start === undefined
-      ? { format: 'bullet', text: level % 2 === 0 ? '•' : '–' }
-      : { format: 'decimal', text: `%${level + 1}.`, start }),
+    ...(isNumbered
+      ? { format: 'decimal', text: `%${level + 1}.` }
+      : { format: 'bullet', text: level % 2 === 0 ? '•' : '–' }),
     style: { paragraph: { indent: { left: LIST_INDENT * (level + 1), hanging: LIST_INDENT } } },
   }));
 }
