@@ -1,5 +1,6 @@
 /** Where the lines that are to change stand, and what reads there afterwards. */
 import { BULLET, foldWidth, type LineForm, readForm } from './lineForm.ts';
+import { isWord } from './settings.ts';
 import { MARK, type ShownLine } from './shownLines.ts';
 import { pairLines } from './pairLines.ts';
 import { alignDepths, shiftHeading, withShownTabs } from './typedLevels.ts';
@@ -131,9 +132,13 @@ function withShownMarks(
     readForm(text, undefined, shown[at]!.form.heading > 0 || undefined),
   );
   const heading = forms.findIndex((form) => form.heading > 0);
-  const item = forms.findIndex((form, at) => !form.heading && shown[at]!.form.label);
+  // On a slide each text below the title is a point, though its bullet may not be shown.
+  const isSlide = !isWord(shown[0]!.line.element);
+  const isPoint = ({ heading, label, text }: LineForm) => !heading && !!(isSlide ? text : label);
+  const item = shown.findIndex(({ form }) => isPoint(form));
   const by = heading < 0 ? 0 : shown[heading]!.form.heading - forms[heading]!.heading;
-  const align = alignDepths([...before, ...after], before[item], shown[item]?.form.depth);
+  const items = new Set([...before, ...after].filter((line) => isPoint(readForm(line))));
+  const align = alignDepths(items, before[item], shown[item]?.form.depth);
   const [old, typed] = [before, after].map((lines) =>
     lines.map((line) => shiftHeading(align(line), by)),
   ) as [string[], string[]];

@@ -631,6 +631,8 @@ test.each([
   ['TOP %1:', 'decimal', 'TOP 1:', 'TOP 2:', 'TOP 3:'],
   ['Article %1 :', 'upperRoman', 'Article I :', 'Article II :', 'Article III :'],
   ['Exhibit %1', 'upperLetter', 'Exhibit A', 'Exhibit B', 'Exhibit C'],
+  ['Artículo %1.º', 'decimal', 'Artículo 1.º', 'Artículo 2.º', 'Artículo 3.º'],
+  ['第%1步', 'chineseCounting', '第一步', '第二步', '第三步'],
   ['Step %1', 'decimalZero', 'Step 01', 'Step 02', 'Step 03'],
 ])('%j counts by itself, and is not typed once more', async (pattern, way, one, two, three) => {
   const body = ['Start', 'End'].map((text) => paragraph(run(text), NUMBERED)).join('');
@@ -744,4 +746,14 @@ test.each([
   ['收入\n新店', '成本\n  人工', ['-• 收入', '-• 新店', '+• 成本', '+  • 人工']],
 ])('on a slide, %j becomes %j', async (before, after, change) => {
   expect(await findChange(talk.bytes, 'pptx', before, after)).toEqual(change);
+});
+
+test('points whose bullets come from the layout keep their depth', async () => {
+  const slide = 'ppt/slides/slide2.xml';
+  const file = await openEditablePackage(talk.bytes);
+  const text = await partText(talk.bytes, slide);
+  file.zip.file(slide, text.replace(/<a:bu(?:Font|Char|SzPct|Clr)\b[^>]*>/g, ''));
+  const bare = await file.zip.generateAsync({ type: 'uint8array' });
+  const after = '新店\n  - 北京\n  - 上海';
+  expect(await findChange(bare, 'pptx', '新店', after)).toEqual(['+  北京', '+  上海']);
 });

@@ -1,5 +1,4 @@
 /** Gives typed lines the "#", the indents and the tabs with which the document is shown. */
-import { readForm } from './lineForm.ts';
 
 const SHOWN_INDENT = 2;
 
@@ -29,9 +28,8 @@ export function withShownTabs(shown: string, before: string, after: string): str
  * Items may be typed without the indent that is shown, or with three or four blanks or a tab for each
  * level. One that was typed as `typed` is shown at `depth`.
  */
-export function alignDepths(all: readonly string[], typed = '', depth = 0) {
+export function alignDepths(items: ReadonlySet<string>, typed = '', depth = 0) {
   const widthOf = (line: string) => line.replaceAll('\t', '    ').search(/\S/);
-  const items = new Set(all.filter((line) => readForm(line).label));
   const widths = [...new Set(Array.from(items, widthOf))].sort((one, other) => one - other);
   const own = Math.max(0, widths.indexOf(widthOf(typed)));
   const shownWidth = depth * SHOWN_INDENT;

@@ -58,10 +58,11 @@ const WAYS = [
 ];
 const PLACES = Array.from({ length: 200 }, (_, index) => index + 1);
 
+const NUMBER = /\p{Nd}+|[一二三四五六七八九十百]+|[①-⑳]|(?<![\p{L}\p{N}])[a-z]+(?![\p{L}\p{N}])/giu;
+
 /** A label may stand for several places in a list: "i)" is the first or the ninth. */
 export function placesOf(label: string): number[] {
-  const text = foldWidth(label).replace(/[第章节条部分]/g, '');
-  const own = /(?:\p{N}+|\p{L}+)(?=[^\p{L}\p{N}]*$)/u.exec(text)?.[0].toLowerCase();
+  const own = foldWidth(label).match(NUMBER)?.at(-1)?.toLowerCase();
   return PLACES.filter((place) => WAYS.some((way) => spellNumber(place, way) === own));
 }
 
@@ -125,20 +126,37 @@ function isShownNumber(
   return placesOf(form.label).some((place) => next.includes(place) || (place === 1 && !isDate));
 }
 
-/** "Chapter 4:" and "4" are numbers where the document counts "Chapter 3:" and "3". */
+/** Nobody types the blanks of a label as they are shown, and many put a sign behind it. */
+const spellKind = (label: string) => kindOf(label).replace(/\s+/g, '').replace(/[–—]/g, '-');
+
+/** Whether a label may end here. Chinese needs no blank, but "3个" is an amount. */
+const isEnd = (label: string, rest: string) =>
+  /^(?:\s|$)/.test(rest) ||
+  (/^\p{Script=Han}/u.test(rest) && !/[\p{N}一二三四五六七八九十百]$/u.test(label));
+
+/** "Chapter 4:" and "4" are numbers where the document counts "Chapter 3" and "3". */
 export function numberLike(text: string, counted: string): string {
-  const words = new RegExp(`^(?:\\S+(?: |$)){${counted.split(' ').length}}`);
-  const [label = ''] = words.exec(text) ?? [];
-  return kindOf(label) === kindOf(counted) && placesOf(label).length > 0 ? label : '';
+  const kind = spellKind(counted);
+  for (let end = Math.min(text.length, counted.length + 4); end > 0; end -= 1) {
+    const [own, rest] = [text.slice(0, end), text.slice(end)];
+    const isAlike = (label: string) => spellKind(label) === kind;
+    if (!isEnd(own, rest) || !(isAlike(own) || isAlike(own.replace(/[.:：)、]$/, '')))) continue;
+    if (placesOf(own).length > 0) return own + /^\s*/.exec(rest)![0];
+  }
+  return '';
 }
 
 function withKnownNumber(form: LineForm, { lines }: Round): LineForm {
   const whole = form.label + form.text;
   const alike = lines.filter((line) => line.counted && line.form.heading === form.heading);
-  const known = new Map(alike.map((line) => [line.form.kind, line.counted!]));
-  const labels = Array.from(known.values(), (one) => numberLike(whole, one));
-  const label = labels.find(({ length }) => length > form.label.length);
-  return label ? { ...form, label, kind: kindOf(label), text: whole.slice(label.length) } : form;
+  const known = new Map(alike.map((line) => [wayOf(line.form), line]));
+  if (known.has(wayOf(form))) return form;
+  for (const { counted, form: model } of known.values()) {
+    const label = numberLike(whole, counted!);
+    if (label && label.length >= form.label.length)
+      return { ...form, label, kind: model.kind, text: whole.slice(label.length) };
+  }
+  return form;
 }
 
 function readLine(line: string, round: Typed): LineForm {
