@@ -47,15 +47,18 @@ function changeCell(cell: Element, text: string, { part }: Room): void {
   changeLines(lines, text ? text.split('\n') : [], { part, lines: [...lines], isMoved: true });
 }
 
-function rewrite(old: ShownLine, wanted: LineForm, room: Room): void {
+/** Answers whether anything is new: a number that the document counts can't be typed. */
+function rewrite(old: ShownLine, wanted: LineForm, room: Room): boolean {
   if (wanted.cells) {
     changeRow(old, wanted.cells, room);
-    return;
+    return true;
   }
   const { form, counted, element } = old;
   const text = withoutMarks(textBeside(wanted, old, room.part.isSlide), old);
   const oldText = withoutMarks(counted ? form.text : form.label + form.text, old);
-  if (text !== oldText) rewriteParagraph(element, wanted.heading ? withoutBold(text) : text);
+  if (text === oldText) return false;
+  rewriteParagraph(element, wanted.heading ? withoutBold(text) : text);
+  return true;
 }
 
 function remove({ element, form }: ShownLine, { part }: Room): void {
@@ -100,16 +103,18 @@ function findSteps(old: readonly ShownLine[], wanted: readonly string[], room: R
   ];
 }
 
+/** Answers whether anything is new. */
 export function changeLines(
   old: readonly ShownLine[],
   wanted: readonly string[],
   room: Room,
-): void {
+): boolean {
   const steps = findSteps(old, wanted, room);
+  let isNew = steps.some((step) => !step.old || !step.wanted);
   let above: ShownLine | undefined;
   for (const [index, step] of steps.entries()) {
     if (step.old && step.wanted && step.old.form !== step.wanted)
-      rewrite(step.old, step.wanted, room);
+      isNew = rewrite(step.old, step.wanted, room) || isNew;
     if (step.old) above = step.old;
     else {
       const below = steps.slice(index).find((later) => later.old)?.old;
@@ -121,4 +126,5 @@ export function changeLines(
     }
   }
   for (const { old: line, wanted: text } of steps) if (line && !text) remove(line, room);
+  return isNew;
 }

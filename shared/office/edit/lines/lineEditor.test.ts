@@ -651,6 +651,31 @@ test.each([
   ]);
 });
 
+test('a number that the document counts cannot be changed, and the answer says so', async () => {
+  const body = paragraph(run('Mai'), NUMBERED);
+  const file = await openEditablePackage(await wordFile(body, numbering('%1.')));
+  const change = (after: string) => replaceTexts(file, 'docx', [{ before: '1. Mai', after }]);
+  expect(await change('4. Mai')).toContain('nothing is new');
+  expect(await change('1. Juni')).toBe('1 place');
+});
+
+test('a sub-point that is rewritten with the item above it stays in its list', async () => {
+  const deeper = NUMBERED.replace('ilvl w:val="0"', 'ilvl w:val="1"');
+  const body = paragraph(run('Flur'), NUMBERED) + paragraph(run('Rad'), deeper);
+  const levels = numbering('Regel %1:')['word/numbering.xml'];
+  const file = await wordFile(body, {
+    'word/numbering.xml': (text) =>
+      levels(text).replace(
+        '</w:abstractNum>',
+        '<w:lvl w:ilvl="1"><w:start w:val="1"/><w:numFmt w:val="lowerLetter"/><w:lvlText w:val="%2)"/></w:lvl>$&',
+      ),
+  });
+  const changed = await replace(file, 'docx', 'Regel 1: Flur\n  a) Rad', 'Regel 1: Hof\n  a) Auto');
+  expect(plain(await partText(changed, BODY))).toContain(
+    paragraph(run('Hof'), NUMBERED) + paragraph(run('Auto'), deeper),
+  );
+});
+
 test('an item that is rewritten with its new number does not get it twice', async () => {
   const body = ['Ziele', 'Dauer'].map((text) => paragraph(run(text), NUMBERED)).join('');
   const file = await openEditablePackage(await wordFile(body, numbering('§ %1')));

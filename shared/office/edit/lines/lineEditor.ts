@@ -132,7 +132,7 @@ export class LineEditor {
     for (const { part, lines, first, last, wanted, isMoved } of found.toReversed()) {
       const old = lines.slice(first, last + 1);
       const boxes = new Set(old.flatMap(({ element }) => boxesOf(element)));
-      changeLines(old, wanted, { part, lines, isMoved });
+      if (!changeLines(old, wanted, { part, lines, isMoved })) continue;
       boxes.forEach(copyToOtherForm);
       this.#changed.add(part);
       this.#texts.delete(part);
@@ -173,9 +173,10 @@ export class LineEditor {
     if (after.includes(BOLD)) this.#settleTexts();
   }
 
-  write(): void {
+  /** Answers whether anything has changed. */
+  write(): boolean {
     this.#settleTexts();
     for (const { path, document } of this.#changed) writeXmlPart(this.#file.zip, path, document);
-    this.#changed.clear();
+    return this.#changed.size > 0;
   }
 }

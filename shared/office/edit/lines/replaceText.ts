@@ -64,7 +64,8 @@ export async function replaceTexts(
     const end = isCut && replacement.after.endsWith('\n') ? '\n' : '';
     count += replace(editor, { ...replacement, before, after: after + end });
   }
-  editor.write();
+  if (!editor.write())
+    return 'nothing is new: the document sets its numbers and bullets by itself, they cannot be typed';
   const places = count === 1 ? '1 place' : `${count} places`;
   return copy ? places + (await describeLeftovers(file, copy)) : places;
 }

@@ -30,7 +30,8 @@ export function withShownTabs(shown: string, before: string, after: string): str
  */
 export function alignDepths(items: ReadonlySet<string>, typed = '', depth = 0) {
   const widthOf = (line: string) => line.replaceAll('\t', '    ').search(/\S/);
-  const widths = [...new Set(Array.from(items, widthOf))].sort((one, other) => one - other);
+  const known = typed ? [typed, ...items] : [...items];
+  const widths = [...new Set(known.map(widthOf))].sort((one, other) => one - other);
   const own = Math.max(0, widths.indexOf(widthOf(typed)));
   const shownWidth = depth * SHOWN_INDENT;
   return (line: string) => {

@@ -25,9 +25,9 @@ test.each([
 });
 
 test('lists are real, and each numbered one counts for itself', async () => {
-  const items = await paragraphsOf('1. a\n   - b\n2. c\n\n---\n\n1. d', 'ilvl', 'numId');
+  const items = await paragraphsOf('1. a\n   - b\n2. c\n\n---\n\n1. d\n2. e', 'ilvl', 'numId');
   const [a, b, c, , d] = items.map(([, , list]) => list);
-  expect(items.map(([text, level]) => text! + level!)).toEqual(['a0', 'b1', 'c0', '', 'd0']);
+  expect(items.map(([text, level]) => text! + level!)).toEqual(['a0', 'b1', 'c0', '', 'd0', 'e0']);
   expect([a === c, a === b, a === d]).toEqual([true, false, false]);
 });
 
@@ -42,7 +42,7 @@ test.each([
 
 test('only numbers that count on make a list, also behind a table', async () => {
   const markdown =
-    '<p align="right">1. Mai 2026</p>\n\n20. März\n\n# a\n\n1. b\n\n|c|\n|-|\n\n2. d\n5. e';
+    '<p align="right">1. Mai 2026</p>\n\n20. März\n\n# a\n\n1. b\n\n|c|\n|-|\n\n2. d\n5. e\n\n# f\n\n1. Mai';
   const all = await paragraphsOf(markdown, 'jc', 'numId');
   const list = all.find(([text]) => text === 'b')![2]!;
   expect(list).not.toBe('');
@@ -52,6 +52,7 @@ test('only numbers that count on make a list, also behind a table', async () => 
     ['b', '', list],
     ['d', '', list],
     ['5. e', '', ''],
+    ['1. Mai', '', ''],
   ]);
 });
 

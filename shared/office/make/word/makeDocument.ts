@@ -95,14 +95,19 @@ function textBlocks(tokens: readonly Token[], place: Place): Block[] {
  * The marks of each entry that counts on. Any other number belongs to a date, a rank or a name, so it is
  * text. A list may go on behind a paragraph or a table.
  */
-function findNumbering(list: Tokens.List, place: Place): (string | undefined)[] {
+function findNumbering(
+  list: Tokens.List,
+  place: Place,
+  below: readonly WordToken[],
+): (string | undefined)[] {
   const { lists, numbered, depth } = place;
   const numbers = numbersOf(list);
   if (!list.ordered) return list.items.map(() => BULLETS);
   if (place.alignment) return [];
+  const next = below.find((token) => token.type === 'list' && token.ordered) as Tokens.List;
   return numbers.map((number, at) => {
     const last = numbered[depth];
-    const isFirst = number === 1 && (numbers.length === 1 || numbers[at + 1] === 2);
+    const isFirst = number === 1 && (numbers[at + 1] ?? next?.start) === 2;
     if (!isFirst && number !== (last && last.number + 1)) return undefined;
     const reference = isFirst ? `list-${lists.length}` : last!.reference;
     if (isFirst) lists.push({ reference, levels: listLevels(true) });
@@ -111,9 +116,9 @@ function findNumbering(list: Tokens.List, place: Place): (string | undefined)[] 
   });
 }
 
-function listBlocks(list: Tokens.List, place: Place): Block[] {
+function listBlocks(list: Tokens.List, place: Place, below: readonly WordToken[]): Block[] {
   const { ordered, items } = list;
-  const references = findNumbering(list, place);
+  const references = findNumbering(list, place, below);
   return items.flatMap(({ tokens, task, checked, raw }, index) => {
     const reference = references[index];
     const isEnd = place.isEnd && index === items.length - 1;
@@ -153,7 +158,7 @@ const gap = () => new Paragraph(flat(160));
 const roomToSign = () => new Paragraph({ ...flat(700), keepNext: true });
 
 function blocks(tokens: readonly Token[], place: Place): Block[] {
-  return known(tokens).flatMap((token): Block[] => {
+  return known(tokens).flatMap((token, at, all): Block[] => {
     switch (token.type) {
       case 'heading':
         return [headingBlock(token, place)];
@@ -161,7 +166,7 @@ function blocks(tokens: readonly Token[], place: Place): Block[] {
       case 'text':
         return textBlocks(token.tokens ?? [token], place);
       case 'list':
-        return listBlocks(token, place);
+        return listBlocks(token, place, all.slice(at + 1));
       case 'table':
         return [wordTable(token, roomOf(place), indentOf(place)), gap()];
       case 'blockquote':
