@@ -107,7 +107,9 @@ function findNumbering(
   const next = below.find((token) => token.type === 'list' && token.ordered) as Tokens.List;
   return numbers.map((number, at) => {
     const last = numbered[depth];
-    const isFirst = number === 1 && (numbers[at + 1] ?? next?.start) === 2;
+    // "1. Mai" stands alone, too. Below another entry a list may have a single one.
+    const isAlone = numbers.length === 1 && depth > 0;
+    const isFirst = number === 1 && (isAlone || (numbers[at + 1] ?? next?.start) === 2);
     if (!isFirst && number !== (last && last.number + 1)) return undefined;
     const reference = isFirst ? `list-${lists.length}` : last!.reference;
     if (isFirst) lists.push({ reference, levels: listLevels(true) });
