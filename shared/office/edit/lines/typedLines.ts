@@ -109,9 +109,10 @@ function isShownNumber(
   // Only its number is new, as where others come or go, or only its text.
   if (rewritten.some(({ text, label }) => text === form.text || label === form.label)) return true;
   // "Article 2 applies." is a sentence, unless items are written like this here.
-  const isLower = ({ text, heading }: LineForm) => !heading && /^\p{Ll}.*[.!?]$/u.test(text);
-  const mayBeSentence = /\S\s+\S*[\p{L}\p{N}]\s*$/u.test(form.label) && isLower(form);
-  if (mayBeSentence && !counted.some((line) => isLower(line.form))) return false;
+  const isSmallSentence = ({ text, heading }: LineForm) =>
+    !heading && /^\p{Ll}.*[.!?]$/u.test(text);
+  const mayBeSentence = /\S\s+\S*[\p{L}\p{N}]\s*$/u.test(form.label) && isSmallSentence(form);
+  if (mayBeSentence && !counted.some((line) => isSmallSentence(line.form))) return false;
   // "1.2" may have become "1.3" by now, but not "2.4".
   const startOf = ({ label }: LineForm) => label.replace(/[\p{L}\p{N}]+[^\p{L}\p{N}]*$/u, '');
   const hasMoved = rewritten.some((one) => startOf(one) === startOf(form));

@@ -104,7 +104,7 @@ function findNumbering(
   const numbers = numbersOf(list);
   if (!list.ordered) return list.items.map(() => BULLETS);
   if (place.alignment) return [];
-  const next = below.find((token) => token.type === 'list' && token.ordered) as Tokens.List;
+  const next = below.filter((token) => token.type === 'list').find(({ ordered }) => ordered);
   return numbers.map((number, at) => {
     const last = numbered[depth];
     // "1. Mai" stands alone, too. Below another entry a list may have a single one.
