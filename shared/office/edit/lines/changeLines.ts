@@ -9,7 +9,7 @@ import { pairLines, type Step } from './pairLines.ts';
 import { rewriteParagraph } from './paragraphText.ts';
 import { removeParagraph } from './removeParagraph.ts';
 import { isInner, readLine, type ShownLine } from './shownLines.ts';
-import { readTyped, textBeside, withoutMarks } from './typedLines.ts';
+import { readTyped, withoutCountedLabel, withoutMarks } from './typedLines.ts';
 import { columnCells, isCovered, refuseCovered } from './tableCells.ts';
 import { removeRow } from './tableRows.ts';
 
@@ -54,7 +54,7 @@ function rewrite(old: ShownLine, wanted: LineForm, room: Room): boolean {
     return true;
   }
   const { form, counted, element } = old;
-  const text = withoutMarks(textBeside(wanted, old, room.part.isSlide), old);
+  const text = withoutMarks(withoutCountedLabel(wanted, old, room.part.isSlide), old);
   const oldText = withoutMarks(counted ? form.text : form.label + form.text, old);
   if (text === oldText) return false;
   rewriteParagraph(element, wanted.heading ? withoutBold(text) : text);

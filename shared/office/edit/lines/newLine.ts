@@ -14,7 +14,7 @@ import { dropSetting, putSetting, setAttribute, settingIn, settingsOf } from './
 import { holderOf, readLine, readRow, type ShownLine, type ShownPart } from './shownLines.ts';
 import { tableOf } from './tableCells.ts';
 import { makeRow } from './tableRows.ts';
-import { placesOf, textBeside } from './typedLines.ts';
+import { placesOf, withoutCountedLabel } from './typedLines.ts';
 
 /** What a change can see and use. */
 export interface Room {
@@ -115,7 +115,7 @@ function addParagraph(wanted: LineForm, between: Between, room: Room): ShownLine
   // A new task is not done yet.
   const label = model?.form.label.replace(/[☑☒]/, '☐') ?? '';
   const open = model && { ...model, form: { ...model.form, label } };
-  const text = typedIndent(model, between, room) + textBeside(wanted, open, part.isSlide);
+  const text = typedIndent(model, between, room) + withoutCountedLabel(wanted, open, part.isSlide);
   if (part.isSlide && !markedText(spot.place).trim()) {
     fillParagraph(spot.place, text);
     return readLine(part, spot.place);

@@ -5,6 +5,8 @@
  * 3. `changeLines.ts` has the new lines read (`typedLines.ts`) and paired with the old ones
  *    (`pairLines.ts`). Then each is rewritten (`paragraphText.ts`), added (`newLine.ts`,
  *    `tableRows.ts`) or taken away (`removeParagraph.ts`).
+ * A number that stands there twice or not at all is decided in `typedLines.ts`, the look of a new line
+ * in `findModel.ts`, its list in `wordLists.ts` and the space below a list in `groupEnd.ts`.
  */
 import type { OfficePackage } from '../../officePackage.ts';
 import { copySlide, describeLeftovers } from '../slideCopy.ts';

@@ -206,7 +206,7 @@ export function readTyped(typed: readonly string[], round: Round): readonly Line
 }
 
 /** The text of a line beside another, which may have a label that the document works out by itself. */
-export function textBeside(
+export function withoutCountedLabel(
   { label, kind, text }: LineForm,
   model: ShownLine | undefined,
   isSlide: boolean,
