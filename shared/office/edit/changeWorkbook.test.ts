@@ -221,6 +221,27 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     [' |  |  | 8'],
     ['4 | =A2/2 |  | 6 | =D2/2', ' |  |  | 8 | =D3/2'],
   ],
+  [
+    'formulas go on beside the total of another list',
+    ['4 | =A1/2 |  | 6', '5 | =A2/2 |  | =SUM(D1:D1)'],
+    2,
+    ['7'],
+    ['5 | =A2/2 |  | =SUM(D1:D1)', '7 | =A3/2'],
+  ],
+  [
+    'below a list of names stands a number',
+    ['Ann | Kiel', 'Bob | Ulm', 'Cid | Bonn', 'Fee | 20', 'Members | =COUNTA(A1:A3)'],
+    3,
+    ['Dan | Hof'],
+    ['Cid | Bonn', 'Dan | Hof', 'Fee | 20', 'Members | =COUNTA(A1:A4)'],
+  ],
+  [
+    'means of the next rows stay theirs beside the list',
+    ['Km', '5 |  | =SUM(A2:A3)', '6 |  | =SUM(A3:A4)', '7'],
+    1,
+    ['4'],
+    ['Km', '4', '5 |  | =SUM(A3:A4)', '6 |  | =SUM(A4:A5)', '7'],
+  ],
 ])('%s', async (_, before, below, rows, after) => {
   const { bytes } = await change(await sheetOf(before), { below: below, rows: rows.map(values) });
   expect((await formulasIn(bytes)).slice(-after.length)).toEqual(after);
@@ -263,6 +284,12 @@ test.each<[string, string[], rows: string, after: string[]]>([
     '3-4',
     ['5', '=SUM(A1:A1)', '=A2'],
   ],
+  [
+    'the other row of a list with an empty column',
+    ['Rent | 5 |  | 6 |  | =D1-B1', 'Food | 7 |  | 8 |  | =D2-B2'],
+    '1',
+    ['Food | 7 |  | 8 |  | =D1-B1'],
+  ],
 ])('%s is left', async (_, before, rows, after) => {
   const { bytes } = await change(await sheetOf(before), { removed: rows });
   expect(await formulasIn(bytes)).toEqual(after);
@@ -280,6 +307,7 @@ test.each<[string, string[], rows: string, error: string]>([
   ['one side of a difference', ['5', '6', '=A2-A1'], '1', 'A3 would lose'],
   ['the balance carried over', ['9 | 9', '1 | =B1+A2', '2 | =B2+A3'], '1', 'B2 would lose'],
   ['an entry of the list beside', ['Ann | 5 |  | Bob | 6', 'Cid | 5'], '1', 'D1 seems to belong'],
+  ['a number of the list beside', ['Ann | 5 |  | 7 | =D1*2'], '1', 'D1 seems to belong'],
 ])('%s does not go', async (_, before, rows, error) => {
   await expect(change(await sheetOf(before), { removed: rows })).rejects.toThrow(error);
 });
@@ -432,6 +460,42 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
     },
     ['| 4 | 11 [=SUM(A2:A3)] |', 'Also read by: C1 =100-A3'],
   ],
+  [
+    'each month ends with what is left',
+    ['5 | 1', 'May | 1 | =A1-B2', '6 | 2', 'June | 2 | =A3-B4', 'Both |  | =C2+C4'],
+    { below: 1, rows: [[7, 1, 3]] },
+    ['| 2 | 7 | 1 | 3 |'],
+  ],
+  [
+    'a balance stands beside the list',
+    ['a | Ann |  | 5 | =D1', 'b | Bob |  | 6 | =E1+D2', ' |  |  | =SUM(D1:D2)'],
+    {
+      cells: [
+        { cell: 'A3', value: 'c' },
+        { cell: 'B3', value: 'Cid' },
+      ],
+    },
+    [],
+  ],
+  [
+    'another month comes before the sums, which are read elsewhere',
+    ['=C4', 'May | June | Sum', '5 | 6 | =SUM(A3:B3)', ' |  | =SUM(C3:C3)'],
+    {
+      cells: [
+        { cell: 'C2', value: 'July' },
+        { cell: 'C3', value: 7 },
+        { cell: 'D3', value: '=SUM(A3:C3)' },
+        { cell: 'D4', value: '=SUM(D3:D3)' },
+      ],
+    },
+    ['Results: D3 18, D4 18', 'Also read by: A1 =C4'],
+  ],
+  [
+    'an amount is written as no cell there shows it',
+    ['Tea | 5', 'Pen | 6', 'All | =SUM(B1:B2)'],
+    { cells: [{ cell: 'B2', value: '6,50 €' }] },
+    ['Text among numbers: B2 6,50 €'],
+  ],
 ])('the answer tells what is to be told where %s', async (_, before, wanted, remarks) => {
   expect((await change(await sheetOf(before), wanted)).remarks).toEqual(remarks);
 });
@@ -568,4 +632,18 @@ test('a new row belongs to the merged group above unless it names one, and what 
   expect(await formulasIn(bytes)).toEqual(['Club | Ann', ' | Bob', ' | Cid', 'Team | Dan']);
   expect(await partText(bytes, 'xl/worksheets/sheet1.xml')).toContain('<mergeCell ref="A1:A3"/>');
   await expect(change(before, { below: 1, rows: [['Team']] })).rejects.toThrow('Leave out A2');
+});
+
+test('what is merged over a group stays when its first entry goes, and counts the others', async () => {
+  const before = await officeFile('xlsx', {
+    'xl/worksheets/sheet1.xml': (text) =>
+      text.replace(
+        /(?<=<sheetData>).*<\/worksheet>/s,
+        `<row r="1">${cellXml('5', 'B1')}${cellXml('=SUM(B1:B2)', 'C1')}</row>` +
+          `<row r="2">${cellXml('6', 'B2')}</row><row r="3">${cellXml('7', 'B3')}</row>` +
+          '</sheetData><mergeCells count="1"><mergeCell ref="C1:C2"/></mergeCells></worksheet>',
+      ),
+  });
+  const { bytes } = await change(before, { removed: '1' });
+  expect(await formulasIn(bytes)).toEqual([' | 6 | =SUM(B1:B1)', ' | 7']);
 });

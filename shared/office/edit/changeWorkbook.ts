@@ -12,7 +12,7 @@ import { type OfficePackage, withOwnBudget } from '../officePackage.ts';
 import { NOT_CALCULATED, readSheetRows } from '../officeText.ts';
 import type { EditPage } from './editPage.ts';
 import { editSheets, type OtherChanges } from './officeDocument.ts';
-import { describeChange } from './rows/changeRemarks.ts';
+import { DATE_OR_AMOUNT, describeChange } from './rows/changeRemarks.ts';
 import { insertRows, removeRows } from './rows/insertAndRemove.ts';
 import type { RowBlock } from './rows/newPlaces.ts';
 import { SheetCells } from './sheetCells.ts';
@@ -102,31 +102,44 @@ async function nameRows(file: OfficePackage, sheet: string, blocks: readonly Row
   return lines.join('; ').slice(0, LONGEST_NAME) || 'empty rows';
 }
 
-/** What gives way to what, of few cells: the agent may have meant others. */
-function nameReplaced({ fields, prefix }: EditPage, texts: ReadonlyMap<string, string>) {
-  const before = new Map(fields.map(({ id, value }) => [id, value]));
-  const replaced = Array.from(texts, ([cell, text]) => [cell, before.get(prefix + cell), text]);
-  if (replaced.length > 3 || replaced.some(([, old]) => !old)) return undefined;
-  const name = ([cell, old, text]: (typeof replaced)[0]) =>
-    `${cell} ${old!.slice(0, 50)} → ${text!.slice(0, 50) || '""'}`;
-  return replaced.map(name).join(', ');
-}
-
 const placeOf = (cell: string) => {
   const [row, column] = parseCellRef(cell);
   return { row, column };
 };
 
+/**
+ * How many cells change. Of few that were all filled, what gives way to what: the agent may have
+ * named them by places that they no longer have.
+ */
+function nameChanged(
+  { fields, prefix }: EditPage,
+  before: SheetCells,
+  texts: ReadonlyMap<string, string>,
+): string {
+  const count = `${texts.size} cell${texts.size === 1 ? '' : 's'}`;
+  if (texts.size > 3) return count;
+  const replaced = Array.from(texts, ([cell, text]) => {
+    const { row, column } = placeOf(cell);
+    const formula = before.formula(row, column);
+    const old = formula ? `=${formula}` : fields.find(({ id }) => id === prefix + cell)?.value;
+    const isFilled = old && before.kinds(row).has(column);
+    return isFilled ? `${cell} ${old.slice(0, 50)} → ${text.slice(0, 50) || '""'}` : undefined;
+  });
+  return replaced.every(Boolean) ? replaced.join(', ') : count;
+}
+
 /** Writes the texts into their cells of a sheet. `done` is told first. */
 async function write(
   file: OfficePackage,
-  { name, prefix = '' }: EditPage,
+  sheet: EditPage,
   texts: ReadonlyMap<string, string>,
   changes?: OtherChanges,
-  done = `${texts.size} cell${texts.size === 1 ? '' : 's'}`,
+  removed?: string,
 ): Promise<Answer> {
+  const { name, prefix = '' } = sheet;
   const path = prefix.slice(0, -1);
   const before = new SheetCells(name, file.parts!.get(path)!, []);
+  const done = removed ?? nameChanged(sheet, before, texts);
   const places = Array.from(texts, ([cell, text]) => ({ ...placeOf(cell), text }));
   const added = places.filter(({ row, column, text }) => text && !before.kinds(row).has(column));
   const replaced = places
@@ -145,8 +158,8 @@ async function write(
     .filter((cell) => cell.startsWith(`${NOT_CALCULATED} [=`)).length;
   const detail =
     unknown > 0 ? `${done}; formulas not recalculated until Excel opens it: ${unknown}` : done;
-  const holdsFormula = places.some(({ text }) => text.startsWith('='));
-  if (added.length + replaced.length === 0 && !holdsFormula) return { detail, remarks: [] };
+  const isPlain = places.every(({ text }) => !text.startsWith('=') && !DATE_OR_AMOUNT.test(text));
+  if (added.length + replaced.length === 0 && isPlain) return { detail, remarks: [] };
   // What cannot be read besides keeps no change from being written.
   const remarks = await readWorkbook(file)
     .then((book) => describeChange(book, path, shown, { all: places, added, replaced }))
@@ -166,7 +179,7 @@ export async function changeWorkbook(
   if ('cells' in change) {
     const texts = new Map(change.cells.map(({ cell, value }) => [cell, textOf(value, cell)]));
     checkCells(sheet, [...texts.keys()]);
-    return write(file, sheet, texts, undefined, nameReplaced(sheet, texts));
+    return write(file, sheet, texts);
   }
   const book = await readWorkbook(file);
   const path = sheet.prefix!.slice(0, -1);

@@ -28,13 +28,16 @@ export const covers = (
 export const ownReferences = (formula: string) =>
   findReferences(formula).filter(({ sheet }) => !sheet);
 
-/** Whether a formula is about its own row, unlike `SUM(B2:B4)` beside the last day of a week. */
-export const isOfRow = (formula: string, row: number): boolean =>
-  /\[#This Row]/i.test(formula) ||
-  ownReferences(formula).some(
+/** What a formula reads of its own row, or down to there, unlike `SUM(B2:B4)` beside the last day of a week. */
+export const findReadInRow = (formula: string, row: number) =>
+  ownReferences(formula).filter(
     ({ first, last }) =>
       !last.isRowFixed && last.row === row && (first.row === row || first.isRowFixed),
   );
+
+/** Whether a formula is about its own row. */
+export const isOfRow = (formula: string, row: number): boolean =>
+  /\[#This Row]/i.test(formula) || findReadInRow(formula, row).length > 0;
 
 /** The rows of its own column that a formula sums up or counts. */
 export function findSummed(formula: string, column: number) {

@@ -47,20 +47,23 @@ function isLike(cells: SheetCells, row: number, other: number): boolean {
   );
 }
 
-/** The rows in which all that a list has is new. Beside it another may go on. */
-const findEntries = (cells: SheetCells, added: readonly Place[]): number[] =>
-  Array.from(Map.groupBy(added, ({ row }) => row))
-    .filter(([row, own]) => {
-      const columns = cells.listColumns(row, own);
-      const filled = [...cells.kinds(row).keys()].filter((column) => columns.has(column));
-      return filled.length === own.length && !cells.isTotal(row, columns);
-    })
-    .map(([row]) => row)
-    .toSorted((one, other) => one - other);
+/** By row, the cells of new entries. Beside their list another may go on. */
+const findEntries = (cells: SheetCells, added: readonly Place[]) =>
+  new Map(
+    Array.from(Map.groupBy(added, ({ row }) => row))
+      .filter(([row, own]) => {
+        const columns = cells.listColumns(row, own);
+        const filled = [...cells.kinds(row).keys()].filter((column) => columns.has(column));
+        return filled.length === own.length && !cells.isTotal(row, columns);
+      })
+      .toSorted(([one], [other]) => one - other),
+  );
 
 /** The columns that new entries leave empty, though those beside have a formula there that could go on. */
-function findUnfilled(cells: SheetCells, entries: readonly number[]): Unfilled[] {
-  const [first = 0, last = first] = [entries[0], entries.at(-1)];
+function findUnfilled(cells: SheetCells, added: readonly Place[]): Unfilled[] {
+  const entries = findEntries(cells, added);
+  const rows = [...entries.keys()];
+  const [first = 0, last = first] = [rows[0], rows.at(-1)];
   const beside = [first - 1, last + 1].filter((row) => isLike(cells, first, row));
   const places = beside.flatMap((row) =>
     Array.from(cells.kinds(row).keys(), (column) => ({ row, column })),
@@ -81,8 +84,8 @@ function findUnfilled(cells: SheetCells, entries: readonly number[]): Unfilled[]
       const isOverText = read.some(
         ({ first }) => first.row === row - 1 && cells.kinds(first.row).get(first.column) === 'text',
       );
-      const inRow = read.filter(({ first, last }) => first.row === row && last.row === row);
-      const filled = [...cells.kinds(row).keys(), ...missing];
+      const inRow = read.filter(({ last }) => last.row === row);
+      const filled = [...entries.get(row)!.map((entry) => entry.column), ...missing];
       const isRead = filled.some((other) =>
         inRow.some((one) => covers(one, { row, column: other })),
       );
@@ -91,7 +94,7 @@ function findUnfilled(cells: SheetCells, entries: readonly number[]): Unfilled[]
     const hasOne = (row: number) => cells.kinds(row).has(column);
     // Each entry may fill two rows.
     const step = source < first && !hasOne(source - 1) && hasOne(source - 2) ? 2 : 1;
-    const row = entries.find((one) => !hasOne(one) && isFed(one) && (one - source) % step === 0);
+    const row = rows.find((one) => !hasOne(one) && isFed(one) && (one - source) % step === 0);
     if (row === undefined || missing.has(column)) return [];
     missing.add(column);
     const letters = columnLetters(column);
@@ -99,11 +102,18 @@ function findUnfilled(cells: SheetCells, entries: readonly number[]): Unfilled[]
   });
 }
 
-/** Such as "30.12.2026" or "84,20 €" below dates or amounts: nothing counts it. */
-const isTextBelowNumbers = (cells: SheetCells, { row, column }: Place) =>
-  cells.kinds(row).get(column) === 'text' &&
-  /^\P{L}*\d\P{L}*$/u.test(cells.text(row, column)) &&
-  [row - 1, row - 2].every((above) => cells.kinds(above).get(column) === 'number');
+/** Such as 30.12.2026, 84,20 or $5: where no cell shows such, a spreadsheet takes them for texts. */
+export const DATE_OR_AMOUNT =
+  /^(?:\d{1,2}\.\d{1,2}\.\d{2,4}|(?=.*[%¥￥$€£]|.*,\d\d?$)[-+]?[¥￥$€£]?\s?\d[\d\s.,'’]*[%¥￥$€£]?)$/;
+
+/** Whether a date or an amount is a text, so that nothing counts it beside the others. */
+function isUncounted(cells: SheetCells, { row, column }: Place): boolean {
+  const kindAt = (one: number) => cells.kinds(one).get(column);
+  if (kindAt(row) !== 'text' || !DATE_OR_AMOUNT.test(cells.text(row, column))) return false;
+  let above = row - 1;
+  while (above > 0 && !kindAt(above)) above -= 1;
+  return [above, row + 1].some((one) => kindAt(one) === 'number');
+}
 
 /** `shown` are the sheets as reading shows them, and `path` leads to the changed one. */
 export function describeChange(
@@ -135,7 +145,7 @@ export function describeChange(
   const results = changed.all.filter(
     ({ row, column }) => cells.formula(row, column) && !rows.has(row),
   );
-  const unfilled = findUnfilled(cells, findEntries(cells, changed.added));
+  const unfilled = findUnfilled(cells, changed.added);
   const texts = unfilled.map(({ text }) => text);
   return [
     ...someOf(newRows, showRow),
@@ -146,8 +156,8 @@ export function describeChange(
     ),
     ...remark('Without formula', texts),
     ...remark(
-      'Text below numbers',
-      changed.all.filter((place) => isTextBelowNumbers(cells, place)).map(showResult),
+      'Text among numbers',
+      changed.all.filter((place) => isUncounted(cells, place)).map(showResult),
     ),
     ...remark('Also read by', findMisled(cells, sheets, changed)),
   ];

@@ -45,6 +45,11 @@ function findGroupAbove(cells: SheetCells, below: number, subtotals: ListPlace['
   };
 }
 
+type RowKinds = ReturnType<SheetCells['kinds']>;
+
+const isAlike = (one: RowKinds, other: RowKinds) =>
+  one.size === other.size && Array.from(one).every(([column, kind]) => other.get(column) === kind);
+
 /** Whether a row is the heading of the list below, or the total of another. */
 function isHeading(cells: SheetCells, row: number): boolean {
   const [own, next] = [cells.kinds(row), cells.kinds(row + 1)];
@@ -58,7 +63,9 @@ function isHeading(cells: SheetCells, row: number): boolean {
   if (cells.isTotal(row) && holdsNumber) {
     return [...own].some(([column, kind]) => kind === 'number' && next.get(column) === 'number');
   }
-  return !holdsNumber && [...next.values()].includes('number');
+  // Below a list of texts may stand a number.
+  const isEntry = own.size > 1 && [row - 1, row - 2].every((one) => isAlike(own, cells.kinds(one)));
+  return !holdsNumber && !isEntry && [...next.values()].includes('number');
 }
 
 /** Whether totals and the like read a list that begins right below a row, such as one with weights. */

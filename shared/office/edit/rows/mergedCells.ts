@@ -2,6 +2,7 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { childElements, xmlElements } from '../../xmlParts.ts';
+import { findOrCreateCell } from '../cellWriting.ts';
 import type { ListPlace, NewCell, NewRows } from './joinedList.ts';
 import type { RowChange } from './newPlaces.ts';
 import type { SheetCells } from '../sheetCells.ts';
@@ -48,15 +49,19 @@ export function mergeNewRows(sheet: Document, { below, count, given }: NewRows, 
 /** What stands for several rows stays when the first of them go. Answers where, by column and row. */
 export function keepMerged(sheet: Document, cells: SheetCells, change: RowChange) {
   const kept = new Map<string, number>();
+  const [sheetData] = xmlElements(sheet, 'sheetData');
   for (const merge of xmlElements(sheet, 'mergeCell')) {
     const [[top, left], [bottom]] = parseCellRange(merge.getAttribute('ref') ?? '');
     if (!change.isGone(top)) continue;
     let next = top;
     while (next <= bottom && change.isGone(next)) next += 1;
-    const [first, covered] = [top, next].map((row) => cells.in(row).get(left));
-    if (next > bottom || !first || !covered) continue;
-    first.setAttribute('r', columnLetters(left) + next);
+    const first = cells.in(top).get(left);
+    if (next > bottom || !first || !cells.rows.has(next)) continue;
+    const place = columnLetters(left) + next;
+    // Some programs store no covered cells.
+    const [covered] = findOrCreateCell(sheetData!, place);
     covered.parentNode!.replaceChild(first, covered);
+    first.setAttribute('r', place);
     kept.set(`${left} ${top}`, change.after(top));
   }
   return kept;

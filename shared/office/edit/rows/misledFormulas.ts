@@ -23,26 +23,28 @@ export function findMisled(
   if (gone.length === 0) return [];
   const now = all.flatMap(readNow);
   const moved = gone.filter(({ formula }) => isRead(formula, now));
-  // The total of a column whose formulas stand in another one now.
-  const totals = own.formulas.filter(({ column, text }) =>
-    ownReferences(text).some(
-      (read) =>
-        read.isRange && moved.some((place) => place.column === column && covers(read, place)),
-    ),
-  );
   const changed = new Set(all.map(({ row, column }) => `${column} ${row}`));
   const left = own.formulas.filter(({ row, column }) => !changed.has(`${column} ${row}`));
+  /** Whether another column has come where the formulas of a range stood. */
+  const hasMoved = (range: Reference) =>
+    moved.some((place) => covers(range, place)) && !left.some((place) => covers(range, place));
+  const totals = own.formulas.filter(({ column, text }) =>
+    ownReferences(text).some(
+      (read) => read.isRange && read.last.column === column && hasMoved(read),
+    ),
+  );
 
   return sheets.flatMap((cells) => {
+    const isOwn = cells === own;
     // In its own list, a formula may well read what is typed there now.
-    const misread = [...(cells === own ? moved : gone), ...totals];
-    const misled = (cells === own ? left : cells.formulas).filter(({ row, text }) => {
-      const reads = findReferences(text).filter(
-        ({ isRange, sheet = cells.name }) => !isRange && sheet === own.name,
-      );
-      const isBeside = (place: Place) => cells === own && place.row === row;
-      return misread.some((place) => !isBeside(place) && reads.some((read) => covers(read, place)));
-    });
+    const misread = [...(isOwn ? moved : gone), ...totals];
+    const misled = (isOwn ? left : cells.formulas).filter(({ row, text }) =>
+      findReferences(text).some((read) => {
+        if ((read.sheet ?? cells.name) !== own.name) return false;
+        if (read.isRange) return !isOwn && hasMoved(read);
+        return misread.some((place) => covers(read, place) && !(isOwn && place.row === row));
+      }),
+    );
     return nameFormulas(misled, cells, own);
   });
 }

@@ -12,6 +12,8 @@ export interface Home {
   readonly row?: number | undefined;
   /** That of such a cell. */
   readonly column?: number | undefined;
+  /** Whether its column is filled with it. */
+  readonly isFilled?: boolean | undefined;
   /** The new number of a row that `$` has not fixed, where it doesn't move with its cell. */
   readonly rowOf?: ((row: number) => number | undefined) | undefined;
   /** An empty row would show there. */
@@ -42,7 +44,7 @@ function movedCells(cells: string, change: RowChange, home: Home, isBeginning: b
   const isInList = !home.column || !change.columns?.size || change.columns.has(home.column);
   const isSoFar =
     change.grows === 'below'
-      ? written[0] === String(home.row) && isRunning
+      ? written[0] === String(home.row) && (isRunning || home.isFilled !== false)
       : written.at(-1) === String(home.row) && (isRunning || isInList);
   const isBeside = home.isChart && !isOfList(cells, change);
   const mayGrow =

@@ -80,11 +80,19 @@ class Entries {
     return this.#cells.isTotal(place.row, this.#cells.listColumns(place.row, [place]));
   }
 
+  /** Whether both are worked out in the same way, such as by SUM. */
+  #isAlike(one: Place, other: Place): boolean {
+    const [way, otherWay] = [one, other].map(({ row, column }) =>
+      this.#cells.formula(row, column).replace(/\(.*|\d/gs, ''),
+    );
+    return way === otherWay;
+  }
+
   /** Whether an entry is what the cells of `range` are, up to that `beside` it. */
   #continues(entry: Place, beside: Place, isLast: boolean): boolean {
     const isTotal = this.#isTotal(beside);
-    // A new total belongs to a sum of totals alone.
-    if (this.#isTotal(entry) && !isTotal) return false;
+    // A new total belongs to a sum of totals alone, and no average does.
+    if (this.#isTotal(entry) && !(isTotal && this.#isAlike(entry, beside))) return false;
     const goesOn = this.#reads(entry, beside);
     // Who shows the last balance means whichever is the last.
     if (isLast) return goesOn && this.#cells.goesOn(entry.row, entry.column);

@@ -4,7 +4,7 @@ import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { xmlElements } from '../../xmlParts.ts';
 import { touches, type RowChange } from './newPlaces.ts';
 import type { NewRows } from './joinedList.ts';
-import { findSummed, isOfRow, type SheetCells } from '../sheetCells.ts';
+import { findReadInRow, findSummed, type SheetCells } from '../sheetCells.ts';
 import type { Workbook } from './workbook.ts';
 
 /** A table keeps its heading, its totals and one row, and a pivot table stays as it is. */
@@ -66,6 +66,17 @@ export function checkGap(cells: SheetCells, { below, given }: NewRows): void {
   }
 }
 
+/** The columns from those that formulas of a row read there up to their own. */
+function findJoined(cells: SheetCells, row: number): Set<number> {
+  const joined = new Set<number>();
+  for (const column of cells.kinds(row).keys()) {
+    const read = findReadInRow(cells.formula(row, column), row);
+    const columns = [column, ...read.flatMap(({ first, last }) => [first.column, last.column])];
+    for (let one = Math.min(...columns); one <= Math.max(...columns); one++) joined.add(one);
+  }
+  return joined;
+}
+
 /** A row may hold a line of another list, too, behind a column that is empty throughout. */
 export function checkRemoval(sheet: Document, cells: SheetCells, change: RowChange): void {
   const rows = Array.from(cells.rows.keys());
@@ -76,16 +87,15 @@ export function checkRemoval(sheet: Document, cells: SheetCells, change: RowChan
     for (let column = left; column <= right; column++) inUse.add(column);
   }
   for (const row of rows.filter(change.isGone)) {
-    // What is worked out from a row belongs to it.
-    const typed = Array.from(cells.kinds(row).keys()).filter(
-      (column) => !isOfRow(cells.formula(row, column), row),
-    );
-    const other = typed.find((column, index) => {
-      const before = typed[index - 1] ?? column;
-      return Array.from({ length: column - before }, (_, step) => before + step).some(
-        (one) => !inUse.has(one),
-      );
-    });
+    const joined = findJoined(cells, row);
+    const filled = [...cells.kinds(row)];
+    const [other] =
+      filled.find(([column, kind], index) => {
+        const [before] = filled[index - 1] ?? [column];
+        const between = Array.from({ length: column - before }, (_, step) => before + step);
+        // Two lists may have a total in common, but each of them has its own texts.
+        return between.some((one) => !inUse.has(one) && (kind === 'text' || !joined.has(one)));
+      }) ?? [];
     if (other === undefined) continue;
     throw new Error(
       `Nothing was removed: ${columnLetters(other)}${row} seems to belong to another list beside. To ` +

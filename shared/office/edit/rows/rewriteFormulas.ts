@@ -57,10 +57,12 @@ export function moveCellFormulas(
     if (isOwn && change.isGone(rowNumber(cell.parentNode as Element))) continue;
     const now = isOwn ? change.after(row) : row;
     const own = running.find((one) => one.column === column && one.start <= now && now <= one.end);
+    const isFilled =
+      change.grows !== 'below' || cells.goesOn(row, column) || cells.goesOn(row + 1, column);
     const moved =
       isOwn && own
         ? textInColumn(cells, own, change, now)
-        : `=${afterChange(old, change, { sheet: cells.name, ...(isOwn && { row, column }) })}`;
+        : `=${afterChange(old, change, { sheet: cells.name, ...(isOwn && { row, column, isFilled }) })}`;
     if (!moved.startsWith('=')) {
       writeCell(cell, 'v', moved);
       if (!moved && styleOf(cell) === '0') cell.parentNode!.removeChild(cell);
