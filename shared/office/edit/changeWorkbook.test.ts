@@ -462,9 +462,15 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
   ],
   [
     'each month ends with what is left',
-    ['5 | 1', 'May | 1 | =A1-B2', '6 | 2', 'June | 2 | =A3-B4', 'Both |  | =C2+C4'],
-    { below: 1, rows: [[7, 1, 3]] },
-    ['| 2 | 7 | 1 | 3 |'],
+    [
+      'a | 5 | 1',
+      'Total | =SUM(B1:B1) | =SUM(C1:C1) | =B2-C2',
+      'b | 6 | 2',
+      'Total | =SUM(B3:B3) | =SUM(C3:C3) | =B4-C4',
+      'Both |  |  | =D2+D4',
+    ],
+    { below: 1, rows: [['c', 7, 3]] },
+    ['| 2 | c | 7 | 3 |'],
   ],
   [
     'a balance stands beside the list',

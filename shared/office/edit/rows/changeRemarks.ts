@@ -64,6 +64,7 @@ function findUnfilled(cells: SheetCells, added: readonly Place[]): Unfilled[] {
   const entries = findEntries(cells, added);
   const rows = [...entries.keys()];
   const [first = 0, last = first] = [rows[0], rows.at(-1)];
+  const columns = cells.listColumns(first, entries.get(first) ?? []);
   const beside = [first - 1, last + 1].filter((row) => isLike(cells, first, row));
   const places = beside.flatMap((row) =>
     Array.from(cells.kinds(row).keys(), (column) => ({ row, column })),
@@ -76,7 +77,9 @@ function findUnfilled(cells: SheetCells, added: readonly Place[]): Unfilled[] {
       cells.kinds(source).get(column) === 'number' && !cells.formula(source, column);
     while (isTyped()) source -= 1;
     const formula = cells.formula(source, column);
-    if (!isOfRow(formula, source) && !cells.goesOn(source, column)) return [];
+    const goesOn = cells.goesOn(source, column);
+    // A total may have formulas of its own.
+    if (!goesOn && (!isOfRow(formula, source) || cells.isTotal(source, columns))) return [];
     // What is missing too will be there, such as the net amount that the tax is worked out from.
     const isFed = (row: number) => {
       const read = ownReferences(movedFormula(formula, row - source, 0));
