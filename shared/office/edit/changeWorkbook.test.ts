@@ -470,7 +470,7 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
       'Both |  |  | =D2+D4',
     ],
     { below: 1, rows: [['c', 7, 3]] },
-    ['| 2 | c | 7 | 3 |'],
+    ['| 2 | c | 7 | 3 |', 'Without formula: D2 (D3 =B3-C3)'],
   ],
   [
     'a balance stands beside the list',
@@ -498,8 +498,13 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
   ],
   [
     'an amount is written as no cell there shows it',
-    ['Tea | 5', 'Pen | 6', 'All | =SUM(B1:B2)'],
-    { cells: [{ cell: 'B2', value: '6,50 €' }] },
+    ['Item | 2025', 'Tea | 5', 'Pen | 6', 'All | =SUM(B2:B3)'],
+    {
+      cells: [
+        { cell: 'B1', value: '04.12.2026' },
+        { cell: 'B2', value: '6,50 €' },
+      ],
+    },
     ['Text among numbers: B2 6,50 €'],
   ],
 ])('the answer tells what is to be told where %s', async (_, before, wanted, remarks) => {

@@ -64,7 +64,6 @@ function findUnfilled(cells: SheetCells, added: readonly Place[]): Unfilled[] {
   const entries = findEntries(cells, added);
   const rows = [...entries.keys()];
   const [first = 0, last = first] = [rows[0], rows.at(-1)];
-  const columns = cells.listColumns(first, entries.get(first) ?? []);
   const beside = [first - 1, last + 1].filter((row) => isLike(cells, first, row));
   const places = beside.flatMap((row) =>
     Array.from(cells.kinds(row).keys(), (column) => ({ row, column })),
@@ -77,9 +76,7 @@ function findUnfilled(cells: SheetCells, added: readonly Place[]): Unfilled[] {
       cells.kinds(source).get(column) === 'number' && !cells.formula(source, column);
     while (isTyped()) source -= 1;
     const formula = cells.formula(source, column);
-    const goesOn = cells.goesOn(source, column);
-    // A total may have formulas of its own.
-    if (!goesOn && (!isOfRow(formula, source) || cells.isTotal(source, columns))) return [];
+    if (!isOfRow(formula, source) && !cells.goesOn(source, column)) return [];
     // What is missing too will be there, such as the net amount that the tax is worked out from.
     const isFed = (row: number) => {
       const read = ownReferences(movedFormula(formula, row - source, 0));
@@ -115,7 +112,8 @@ function isUncounted(cells: SheetCells, { row, column }: Place): boolean {
   if (kindAt(row) !== 'text' || !DATE_OR_AMOUNT.test(cells.text(row, column))) return false;
   let above = row - 1;
   while (above > 0 && !kindAt(above)) above -= 1;
-  return [above, row + 1].some((one) => kindAt(one) === 'number');
+  // Below a heading, the first entry has only the next one to go by.
+  return [above, kindAt(above) ? row + 1 : above].some((one) => kindAt(one) === 'number');
 }
 
 /** `shown` are the sheets as reading shows them, and `path` leads to the changed one. */
