@@ -1,5 +1,5 @@
 /** Which formulas read a result that has given way to something else, or stands in another cell now. */
-import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
+import { findReferences, movedFormula, type Reference } from '../../formulas/formulaSyntax.ts';
 import { nameFormulas } from './overlookedEntries.ts';
 import { covers, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 
@@ -19,7 +19,12 @@ export function findMisled(
   const readNow = ({ row, column }: Place) => ownReferences(own.formula(row, column));
   const isRead = (old: string, now: readonly Reference[]) =>
     ownReferences(old).some(({ first }) => now.some((read) => covers(read, first)));
-  const gone = replaced.filter((place) => !isRead(place.formula, readNow(place)));
+  // A column that comes before others may read what they read.
+  const isPushed = ({ row, column, formula }: Replaced['replaced'][0]) =>
+    own.formula(row, column + 1) === movedFormula(formula, 0, 1);
+  const gone = replaced.filter(
+    (place) => isPushed(place) || !isRead(place.formula, readNow(place)),
+  );
   if (gone.length === 0) return [];
   const now = all.flatMap(readNow);
   const moved = gone.filter(({ formula }) => isRead(formula, now));
