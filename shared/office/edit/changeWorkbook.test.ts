@@ -5,7 +5,7 @@ import { extractSheetRows } from '../officeText.ts';
 import { changeWorkbook, type WorkbookChange } from './changeWorkbook.ts';
 import { openEditablePackage } from './editablePackage.ts';
 import { moveShapes } from './rows/anchors.ts';
-import { insertion } from './rows/newPlaces.ts';
+import { insertion } from './rows/rowNumbers.ts';
 
 const SHEET = '门店';
 

@@ -14,7 +14,7 @@ import type { EditPage } from './editPage.ts';
 import { editSheets, type OtherChanges } from './officeDocument.ts';
 import { DATE_OR_AMOUNT, describeChange } from './rows/changeRemarks.ts';
 import { insertRows, removeRows } from './rows/insertAndRemove.ts';
-import type { RowBlock } from './rows/newPlaces.ts';
+import type { RowBlock } from './rows/rowNumbers.ts';
 import { SheetCells } from './sheetCells.ts';
 import { readWorkbook } from './rows/workbook.ts';
 

@@ -1,8 +1,8 @@
 /** Moves what lies over the cells: pictures, charts, controls and the boxes of comments. */
 import type { Element } from '@xmldom/xmldom';
 import { childElements } from '../../xmlParts.ts';
-import { afterChange } from './movedFormulas.ts';
-import { type RowChange, rowsAfter } from './newPlaces.ts';
+import { afterChange } from './whatFormulasRead.ts';
+import { type RowChange, rowsAfter } from './rowNumbers.ts';
 
 const numberIn = (corner: Element | undefined, name: string): Element | undefined =>
   corner ? childElements(corner, name)[0] : undefined;

@@ -4,8 +4,8 @@ import { movedFormula } from '../../formulas/formulaSyntax.ts';
 import { readDefinedNames } from '../../formulas/storedSheet.ts';
 import type { SheetRows } from '../../officeText.ts';
 import { rowLine } from '../lines/shownLines.ts';
-import { findMisled, type Replaced } from './misledFormulas.ts';
-import { findOverlooking } from './overlookedEntries.ts';
+import { findMisled, type Replaced } from './alsoReadBy.ts';
+import { findOverlooking } from './notCountedIn.ts';
 import { covers, isOfRow, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 import { readCells, type Workbook } from './workbook.ts';
 

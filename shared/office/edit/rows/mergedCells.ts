@@ -3,8 +3,8 @@ import type { Document, Element } from '@xmldom/xmldom';
 import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { childElements, xmlElements } from '../../xmlParts.ts';
 import { findOrCreateCell } from '../cellWriting.ts';
-import type { ListPlace, NewCell, NewRows } from './joinedList.ts';
-import type { RowChange } from './newPlaces.ts';
+import type { ListPlace, NewCell, NewRows } from './listOfNewRows.ts';
+import type { RowChange } from './rowNumbers.ts';
 import type { SheetCells } from '../sheetCells.ts';
 
 const coveredError = ({ row, column }: NewCell) =>

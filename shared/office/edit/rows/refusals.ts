@@ -2,8 +2,8 @@
 import type { Document } from '@xmldom/xmldom';
 import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { xmlElements } from '../../xmlParts.ts';
-import { touches, type RowChange } from './newPlaces.ts';
-import type { NewRows } from './joinedList.ts';
+import { touches, type RowChange } from './rowNumbers.ts';
+import type { NewRows } from './listOfNewRows.ts';
 import { findReadInRow, findSummed, type SheetCells } from '../sheetCells.ts';
 import type { Workbook } from './workbook.ts';
 

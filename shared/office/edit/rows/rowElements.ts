@@ -3,8 +3,8 @@ import type { Element } from '@xmldom/xmldom';
 import { LAST_ROW } from '../../cells/cellRefs.ts';
 import { childElements } from '../../xmlParts.ts';
 import { createRowLike } from '../newCellLooks.ts';
-import type { ListPlace } from './joinedList.ts';
-import type { RowChange } from './newPlaces.ts';
+import type { ListPlace } from './listOfNewRows.ts';
+import type { RowChange } from './rowNumbers.ts';
 import { rowNumber, type SheetCells } from '../sheetCells.ts';
 
 function setNumber(row: Element, number: number): Element {

@@ -4,7 +4,7 @@
  */
 import { findReferences } from '../../formulas/formulaSyntax.ts';
 import { styleOf } from '../cellStyles.ts';
-import { type RowBlock, type RowChange, rowsAfter, touches } from './newPlaces.ts';
+import { type RowBlock, type RowChange, rowsAfter, touches } from './rowNumbers.ts';
 import { isOfRow, ownReferences, type SheetCells } from '../sheetCells.ts';
 
 interface FilledColumn {

@@ -1,7 +1,7 @@
 /** Sums that name each of their cells, such as `B8+B12`, `SUM(B8,B12)` or `1500-B6-B7`. */
 import { findReferences } from '../../formulas/formulaSyntax.ts';
-import type { ListPlace } from './joinedList.ts';
-import type { RowBlock } from './newPlaces.ts';
+import type { ListPlace } from './listOfNewRows.ts';
+import type { RowBlock } from './rowNumbers.ts';
 
 /** What a reference to cells that went becomes. */
 export const GONE = '#REF!';

@@ -4,9 +4,9 @@ import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
 import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
 import { childElements, xmlElements } from '../../xmlParts.ts';
 import { findOrCreateCell, writeCell } from '../cellWriting.ts';
-import { afterChange, asInRow } from './movedFormulas.ts';
-import type { ListPlace, NewRows } from './joinedList.ts';
-import type { RowChange } from './newPlaces.ts';
+import { afterChange, asInRow } from './whatFormulasRead.ts';
+import type { ListPlace, NewRows } from './listOfNewRows.ts';
+import type { RowChange } from './rowNumbers.ts';
 import { type RunningColumn, sourceOf } from './runningColumns.ts';
 import { isOfRow, type SheetCells } from '../sheetCells.ts';
 

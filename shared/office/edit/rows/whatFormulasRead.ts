@@ -1,7 +1,7 @@
 /** How a formula reads once rows have come or gone. */
 import { findCellPlace, LAST_ROW } from '../../cells/cellRefs.ts';
 import { findReferences, replaceReferences } from '../../formulas/formulaSyntax.ts';
-import { type RowChange, rowsAfter } from './newPlaces.ts';
+import { type RowChange, rowsAfter } from './rowNumbers.ts';
 import { GONE, withoutGone } from './sumsOfCells.ts';
 
 /** Where a formula stands. */

@@ -1,6 +1,6 @@
 /** Which formulas read a result that has given way to something else, or stands in another cell now. */
 import { findReferences, movedFormula, type Reference } from '../../formulas/formulaSyntax.ts';
-import { nameFormulas } from './overlookedEntries.ts';
+import { nameFormulas } from './notCountedIn.ts';
 import { covers, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 
 export interface Replaced {

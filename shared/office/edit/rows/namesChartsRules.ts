@@ -3,8 +3,8 @@ import type { Attr, Document, Element } from '@xmldom/xmldom';
 import { findCellPlace, parseCellRange } from '../../cells/cellRefs.ts';
 import { childElements } from '../../xmlParts.ts';
 import { moveAnchor } from './anchors.ts';
-import { afterChange, type Home, isSameName } from './movedFormulas.ts';
-import { touches, movedRange, type RowChange, rowsAfter } from './newPlaces.ts';
+import { afterChange, type Home, isSameName } from './whatFormulasRead.ts';
+import { touches, movedRange, type RowChange, rowsAfter } from './rowNumbers.ts';
 import { GONE } from './sumsOfCells.ts';
 
 /** Attributes that name cells of the sheet to which their part belongs. */
