@@ -2,11 +2,11 @@
 export type Cell =
   | { readonly kind: 'empty'; readonly value: null }
   | { readonly kind: 'text' | 'formula'; readonly value: string }
-  /** In the format of its column unless it has its own. */
+  /** A number without a format is shown in that of its column. */
   | { readonly kind: 'number'; readonly value: number; readonly format?: string }
-  /** Counted in days, and shown in a format of its own. */
+  /** Dates and times are counted in days. */
   | { readonly kind: 'date' | 'moment' | 'time'; readonly value: number; readonly format: string }
   | { readonly kind: 'truth'; readonly value: boolean };
 
-/** Its rows, which may differ in length. */
+/** The rows of a sheet may differ in length. */
 export type Grid = readonly (readonly Cell[])[];

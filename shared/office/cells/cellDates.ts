@@ -2,16 +2,16 @@ import type { Document } from '@xmldom/xmldom';
 import { placesOf, shownTime, showsDate } from './formatPlaces.ts';
 import { xmlElements } from '../xmlParts.ts';
 
-/** Formats without a text of their own: 14 to 22, 27 to 36, 45, 47, and 50 to 58 show dates or times. */
+/** Files name these formats by their number alone. */
 const BUILT_IN_DATE = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;
 
 const DAY_S = 86_400;
-/** The days from the first one of a workbook to that of the system's clock. */
+/** A workbook counts days from 1900, and the system's clock begins this many days later. */
 const FIRST_DAY = 25_569;
 const LATER_FIRST_DAY = 24_107;
 const LAST_DAY = 2_958_465;
 
-/** What `read` makes of the number format of each cell style; a built-in format has no code. */
+/** Calls `read` for the number format of each cell style. A built-in format has no code. */
 export function readCellFormats<T>(
   styles: Document,
   read: (formatId: string, code: string | undefined) => T,
@@ -35,7 +35,6 @@ export function readCellFormats<T>(
 export const withoutSignLanguage = (code: string): string =>
   code.replace(/(\[\$[^\]-]+)-[^\]]*/g, '$1');
 
-/** The numbers of the cell styles that show a number as a date or a time. */
 export function findDateStyles(styles: Document): ReadonlySet<string> {
   const showDates = readCellFormats(styles, (id, code) =>
     code === undefined ? BUILT_IN_DATE.test(id) : showsDate(code),

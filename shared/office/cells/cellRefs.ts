@@ -4,7 +4,6 @@ export type CellPlace = readonly [row: number, column: number];
 export const LAST_ROW = 1_048_576;
 export const LAST_COLUMN = 16_384;
 
-/** AA5 is row 5 of column 27. */
 export function findCellPlace(reference: string): CellPlace | undefined {
   const [, letters, row] = /^([A-Z]{1,3})([1-9]\d*)$/.exec(reference) ?? [];
   if (!letters) return undefined;
@@ -18,7 +17,7 @@ export function parseCellRef(reference: string): CellPlace {
   return place;
 }
 
-/** The corners of a range such as A1:C3; a single cell is both. */
+/** Answers the corners of a range such as A1:C3; a single cell is both. */
 export function parseCellRange(range: string): [first: CellPlace, last: CellPlace] {
   const references = range.split(':');
   return [parseCellRef(references[0] ?? ''), parseCellRef(references.at(-1) ?? '')];

@@ -6,18 +6,17 @@ import type { Cell, Grid } from './cell.ts';
 import { shownTime } from './formatPlaces.ts';
 import { findNamedCell } from './namedCells.ts';
 
-/** The number formats of a sheet's columns. */
 export interface SheetFormats {
   readonly name: string;
   readonly columns: readonly { readonly format?: string | undefined }[];
 }
 
-/** Undefined where it is not sure. */
+/** The kind is undefined where it is not sure. */
 export type Kind =
   | 'date'
-  /** That of a clock. */
+  /** The time of a clock. */
   | 'time'
-  /** What lies between two times, or three of them together: seldom more than a day. */
+  /** The time between two others, or three such together, which is seldom more than a day. */
   | 'span'
   /** A total of times, which may grow past a day. */
   | 'hours'
@@ -36,10 +35,10 @@ const TIMES = /^(?:TIME|TIMEVALUE)$/;
 const NUMBERS =
   /^(?:COLUMNS?|COUNT(?:A|BLANK|IFS?)?|DATEDIF|DAYS?|HOUR|(?:ISO)?WEEKNUM|LEN|MATCH|MINUTE|MONTH|NETWORKDAYS(?:\.INTL)?|RANK(?:\.EQ|\.AVG)?|ROWS?|SECOND|WEEKDAY|YEAR|YEARFRAC)$/;
 
-/** Their result is of the kind that some of their arguments have in common. */
+/** The result of a function may have the kind that some of its arguments have in common. */
 interface HandingOn {
   readonly of: (args: Expressions) => Expressions;
-  /** Where it is another one. */
+  /** Some kinds turn into others on the way, such as dates into days. */
   readonly turns?: Readonly<Partial<Record<NonNullable<Kind>, Kind>>>;
 }
 
@@ -95,7 +94,7 @@ const handingOn: Readonly<Record<string, HandingOn>> = {
 
 const HANDS_ON_AS_IS = /^(?:CHOOSE|IF(?:ERROR|NA|S)?|INDEX|SWITCH|[HVX]?LOOKUP)$/;
 
-/** The arguments of which a function gives one as it stands. */
+/** Answers those arguments of which the function gives one back as it stands. */
 export const givenOn = (name: string, args: Expressions): Expressions =>
   HANDS_ON_AS_IS.test(name) ? handingOn[name]!.of(args) : [];
 
@@ -103,7 +102,7 @@ export const givesNumber = (name: string): boolean =>
   [DATES, TIMES, NUMBERS, /^(?:NUMBER)?VALUE$/].some((names) => names.test(name)) ||
   (name in handingOn && !HANDS_ON_AS_IS.test(name));
 
-/** One row or column of a table, or all of it when its number is to be worked out. */
+/** Answers one row or column of a table, or all of it when its number is to be worked out. */
 export function lineOf(
   table: Expression | undefined,
   number: Expression | undefined,
@@ -115,7 +114,7 @@ export function lineOf(
   return { ...table, first: { ...table.first, ...line }, last: { ...table.last, ...line } };
 }
 
-/** Cells looked at in ranges, together: about a second. */
+/** To look at so many cells in ranges takes about a second. */
 const MOST_READINGS = 30_000_000;
 
 const cellKinds = {
@@ -164,7 +163,6 @@ function ofTimes(operator: string, left: Kind, right: Kind): Kind {
 const isOneOf = (expression: Expression, ...numbers: number[]) =>
   expression.kind === 'value' && numbers.some((number) => expression.value === number);
 
-/** The hours, minutes and seconds of a day. */
 const PARTS_OF_DAY = [24, 1_440, 86_400];
 
 function ofProduct(operator: string, one: Expression, other: Expression, left: Kind, right: Kind) {

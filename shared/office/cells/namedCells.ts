@@ -2,12 +2,12 @@
 import type { Expression, Reference } from '../formulas/formulaSyntax.ts';
 
 type Call = Extract<Expression, { kind: 'call' }>;
-/** What is written in a cell; without a sheet, in one of the formula's own. */
+/** Answers what is written in a cell. Without a sheet, that of the formula is meant. */
 type ValueAt = (sheet: string | undefined, row: number, column: number) => unknown;
 
 const MOST_NAMES = 100;
 
-/** How many rows below the first. */
+/** Answers how many rows below the first one the name stands. */
 function findName(key: Expression | undefined, names: Expression | undefined, valueAt: ValueAt) {
   if (key?.kind !== 'value' || typeof key.value !== 'string') return undefined;
   if (names?.kind !== 'reference') return undefined;
@@ -19,7 +19,6 @@ function findName(key: Expression | undefined, names: Expression | undefined, va
   return undefined;
 }
 
-/** That of the `number`th column of a table. */
 function cellIn(table: Expression | undefined, down: number | undefined, number = 1) {
   if (down === undefined || table?.kind !== 'reference') return undefined;
   const { first } = table;

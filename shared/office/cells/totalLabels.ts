@@ -1,4 +1,4 @@
-/** As in 本月, 全年 and 2026年第四季度. */
+/** Totals name periods such as 本月, 全年 and 2026年第四季度. */
 const PERIOD = '[本当全上下半第\\d一二三四五六七八九十]*[日周月季年期][度份]?';
 const totals = [
   String.raw`(?:${PERIOD})*[合总小共]\s*计`,

@@ -4,10 +4,8 @@ import { findDateStyles, readCellFormats } from '../cells/cellDates.ts';
 import { childElements, xmlElements } from '../xmlParts.ts';
 import { typedMarks } from '../cells/amounts.ts';
 
-/** The number of a cell's style. */
 export const styleOf = (cell: Element) => cell.getAttribute('s') ?? '0';
 
-/** The styles of a workbook's cells, by their number. */
 export class CellStyles {
   readonly #document: Document | null;
   #dates: ReadonlySet<string> = new Set();
@@ -18,7 +16,7 @@ export class CellStyles {
   readonly #fonts: readonly Element[];
   /** What `withFormat` has answered: whole columns ask for the same. */
   readonly #found = new Map<string, string>();
-  /** Once it has a new style. */
+  /** The part with the styles, once it has a new one. */
   changed: Document | undefined;
 
   constructor(document: Document | null) {
@@ -43,7 +41,6 @@ export class CellStyles {
     return this.#dates.has(style);
   }
 
-  /** The number format of a style. */
   formatOf(style: string): string {
     return this.#formats.get(style) ?? '';
   }
@@ -52,12 +49,12 @@ export class CellStyles {
     return /^(?:general)?$/i.test(this.formatOf(style));
   }
 
-  /** The number by which the workbook knows that format. */
+  /** The number by which the workbook knows the format of a style. */
   formatIdOf(style: string): string {
     return this.#formatIds.get(style) ?? '0';
   }
 
-  /** What `numberTyped` and `dateTyped` accept besides digits. */
+  /** The marks that `numberTyped` and `dateTyped` accept besides digits. */
   marksOf(style: string): string {
     return this.#marks.get(style) ?? '';
   }
@@ -76,13 +73,13 @@ export class CellStyles {
     return mark !== undefined && !/^(?:0|false|none)$/.test(mark.getAttribute('val') ?? '');
   }
 
-  /** The same for all styles with the same font, fill and border. */
+  /** The answer is the same for all styles with the same font, fill and border. */
   lookOf(style: string): string {
     const own = this.#styles[Number(style)];
     return ['fontId', 'fillId', 'borderId'].map((part) => own?.getAttribute(part)).join(' ');
   }
 
-  /** The style with the number format `formatId` that is like `style` in all else. */
+  /** Answers a style with the number format `formatId` that is like `style` in all else. */
   withFormat(formatId: string, style: string): string {
     if (this.formatIdOf(style) === formatId) return style;
     const wanted = `${formatId} ${style}`;

@@ -4,7 +4,7 @@ import { childElements } from '../xmlParts.ts';
 import { styleOf } from './cellStyles.ts';
 import { createLike, preserveSpace } from './xmlWriting.ts';
 
-/** The child numbered `number`, at or behind `from`; a missing one is made in its place among the others. */
+/** Looks from the child `from` on. A missing one is made in its place among the others. */
 function findOrInsert(
   parent: Element,
   localName: string,
@@ -26,7 +26,6 @@ function findOrInsert(
   return [child, true];
 }
 
-/** What a sheet says of whole columns. */
 export const listColumns = (sheetData: Element): Element[] =>
   childElements(sheetData.parentNode!, 'cols').flatMap((list) => childElements(list, 'col'));
 

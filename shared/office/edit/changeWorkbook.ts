@@ -27,14 +27,13 @@ export interface CellChange {
 
 export type WorkbookChange =
   | { readonly cells: readonly CellChange[] }
-  /** Rows of a list, right below one of its rows. */
+  /** New rows of a list come right below one of its rows. */
   | { readonly below: number; readonly rows: readonly (readonly Value[])[] }
-  /** Such as "5-7, 12". */
+  /** Rows are named like "5-7, 12". */
   | { readonly removed: string };
 
 interface Answer {
   readonly detail: string;
-  /** Lines for the agent. */
   readonly remarks: readonly string[];
 }
 
@@ -73,7 +72,7 @@ function checkCells({ fields, prefix }: EditPage, cells: readonly string[]): voi
   );
 }
 
-/** From the top, with rows between them. */
+/** Blocks come from the top and leave rows between them. */
 function readBlocks(rows: string): RowBlock[] {
   const named = rows.split(',').map((block) => block.split(/[-:]/).map(Number));
   const sorted = named
@@ -91,7 +90,6 @@ function readBlocks(rows: string): RowBlock[] {
 const readSheets = (file: OfficePackage, withFormulas = true) =>
   readSheetRows(withOwnBudget(file), { characters: Infinity, withFormulas });
 
-/** What stands in rows, as reading shows it. */
 async function nameRows(file: OfficePackage, sheet: string, blocks: readonly RowBlock[]) {
   const found = (await readSheets(file, false)).find(({ name }) => name === sheet);
   const rows = found?.rows.filter((_, index) => {
@@ -128,7 +126,7 @@ function nameChanged(
   return replaced.every(Boolean) ? replaced.join(', ') : count;
 }
 
-/** Writes the texts into their cells of a sheet. `done` is told first. */
+/** Writes the texts into their cells. Where rows were removed, the answer begins with these. */
 async function write(
   file: OfficePackage,
   sheet: EditPage,
@@ -151,7 +149,7 @@ async function write(
     true,
     changes,
   );
-  // One that cannot be read can still have been changed.
+  // A workbook that cannot be read can still have been changed.
   const shown = await readSheets(file).catch(() => []);
   const unknown = shown
     .flatMap(({ rows }) => rows.flat())

@@ -4,7 +4,7 @@ export interface EditField extends ParagraphLook {
   /** Unique in its document: the part's path, "#", and a text's number or a cell's reference. */
   readonly id: string;
   readonly value: string;
-  /** So much of the text is struck out. */
+  /** How much of the text is struck out. */
   readonly struckOut?: string;
   /** A cell that is shown but cannot be changed. */
   readonly locked?: boolean;
@@ -22,15 +22,15 @@ export interface EditField extends ParagraphLook {
 export interface EditPage {
   readonly name: string;
   readonly fields: readonly EditField[];
-  /** Of a sheet: how much of it is offered. A cell without a field is empty. */
+  /** How much of a sheet is offered. A cell without a field is empty. */
   readonly grid?: { readonly rows: number; readonly cols: number };
-  /** Of a sheet: the marks that cells without a field take over from their columns. */
+  /** The marks that cells of a sheet without a field take over from their columns. */
   readonly columns?: readonly {
     readonly min: number;
     readonly max: number;
     readonly marks: string;
   }[];
-  /** Of a sheet: what stands before the reference in the id of a cell. */
+  /** What stands before the reference of a sheet's cell in its id. */
   readonly prefix?: string;
 }
 

@@ -3,7 +3,7 @@ import { type CellPlace, columnLetters, parseCellRange } from '../cells/cellRefs
 import { xmlElements } from '../xmlParts.ts';
 
 const MOST_LOCKED_CELLS = 100_000;
-/** Formulas whose results fill a range, though only its first cell holds them. */
+/** The results of these formulas fill a range, though only its first cell holds them. */
 const RANGE_FORMULA = /^(?:array|dataTable)$/;
 
 function listCells([top, left]: CellPlace, [bottom, right]: CellPlace, known: number): string[] {

@@ -1,4 +1,4 @@
-/** What new cells of a list look like: those of new rows as in another row, and single ones as those above. */
+/** New rows look like another row of their list, and single new cells like those above them. */
 import type { Element } from '@xmldom/xmldom';
 import { numberTyped } from '../cells/amounts.ts';
 import { hidesNumber } from '../cells/formatPlaces.ts';
@@ -14,12 +14,11 @@ import { createLike } from './xmlWriting.ts';
 
 const isText = (cell: Element) => /^(?:s|str|inlineStr)$/.test(cell.getAttribute('t') ?? '');
 
-/** The headings of a list may fill several rows. The first cell of an entry may be bold as well. */
-const isHeading = (cell: Element, styles: CellStyles) =>
+/** The headings of a list may fill several rows. In an entry, only the first cell may be bold. */
+const isInBoldRow = (cell: Element, styles: CellStyles) =>
   styles.isBold(styleOf(cell)) &&
   childElements(cell.parentNode!, 'c').every((one) => styles.isBold(styleOf(one)));
 
-/** The styles of the nearest cells above. */
 function stylesAbove(cell: Element): string[] {
   const found: string[] = [];
   for (let above = findCellAbove(cell); above && found.length < 4; above = findCellAbove(above)) {
@@ -45,7 +44,7 @@ function findListStyle(above: readonly string[], styles: CellStyles): string | u
 
 function goOnWithList(cell: Element, text: string, styles: CellStyles): void {
   const above = findCellAbove(cell);
-  if (!above || isHeading(above, styles)) return;
+  if (!above || isInBoldRow(above, styles)) return;
   const style = findListStyle(stylesAbove(cell), styles);
   if (!style || style === styleOf(cell)) return;
   const format = styles.formatOf(style);
@@ -78,7 +77,7 @@ function startColumn(heading: Element, styles: CellStyles): void {
   }
 }
 
-/** For an untouched cell, before `text` is written into it. */
+/** An untouched cell gets its look before `text` is written into it. */
 export function takeLook(cell: Element, text: string, styles: CellStyles): void {
   const own = styleOf(cell);
   goOnWithList(cell, text, styles);

@@ -131,13 +131,13 @@ async function readTables(
 
 /** What has changed in a workbook besides the edits. */
 export interface OtherChanges {
-  /** The parts that are still to be written. */
+  /** These parts are still to be written. */
   readonly parts: ReadonlyMap<string, Document>;
-  /** Cells whose readers have to be worked out anew, as `dropStaleResults` takes them. */
+  /** What reads these cells has to be worked out anew. They are named as `dropStaleResults` takes them. */
   readonly cells: readonly string[];
 }
 
-/** The cells of a workbook, and the edits made in it. */
+/** Answers the cells of a workbook as they were, and makes the edits in it. */
 export async function editSheets(
   file: OfficePackage,
   edits: Edits,

@@ -5,7 +5,7 @@ import { childElements, isInSentence, isStruckOut, xmlElements } from '../xmlPar
 import type { EditPage, Edits } from './editPage.ts';
 import { applyRunTextEdit } from './runTextEdit.ts';
 
-/** What a reader sees in a line but a text field cannot hold: the text before it ends there. */
+/** A reader sees these in a line, but a text field cannot hold them: the text before them ends there. */
 const DIVIDERS = new Set(
   'tab ptab br cr drawing fldChar fld fldSimple noBreakHyphen sym'.split(' '),
 );
@@ -15,7 +15,7 @@ interface TextGroup {
   readonly text: string;
   readonly struckOut: string;
   readonly look: ParagraphLook;
-  /** Its text elements, once for each form in which it is stored. */
+  /** The text elements of the run, once for each form in which it is stored. */
   readonly copies: Element[][];
 }
 
@@ -30,7 +30,7 @@ type LookOf = (paragraph: Element) => ParagraphLook;
 const textOf = (elements: readonly Element[]) =>
   elements.map(({ textContent }) => textContent).join('');
 
-/** Those of the paragraph itself, without the paragraphs within it. */
+/** Leaves out the paragraphs that lie within this one. */
 function findOwnGroups(paragraph: Element, lookOf: LookOf): TextGroup[] {
   const groups: Element[][] = [[]];
   const walk = (parent: Element) => {
@@ -44,7 +44,7 @@ function findOwnGroups(paragraph: Element, lookOf: LookOf): TextGroup[] {
         walk(child);
         groups.push([]);
       } else if (name === 't' && parent.localName === 'r') {
-        // Pictures of a font that were typed as letters.
+        // These are pictures of a font that were typed as letters.
         if (holdsSymbols(child.textContent ?? '')) groups.push([]);
         else groups.at(-1)!.push(child);
       } else walk(child);
@@ -62,7 +62,7 @@ function findOwnGroups(paragraph: Element, lookOf: LookOf): TextGroup[] {
     }));
 }
 
-/** The text elements of a paragraph that can be changed. */
+/** Only these text elements of a paragraph can be changed. */
 export const findOwnTexts = (paragraph: Element): Element[] =>
   findOwnGroups(paragraph, () => ({})).flatMap(({ copies }) => copies.flat());
 
@@ -100,12 +100,12 @@ function endPrompt(control: Element): void {
   }
 }
 
-/** What stands around a text and was true only of the old one. */
+/** Takes away what stands around a text and was true only of the old one. */
 function followChange(text: Element): void {
   for (let node = text.parentNode; node instanceof Element; node = node.parentNode) {
     if (node.localName === 'sdt') endPrompt(node);
     if (node.localName !== 'ruby') continue;
-    // The reading aid of the old word.
+    // A reading aid belongs to the old word.
     for (const aid of xmlElements(node, 'rt').flatMap((part) => xmlElements(part, 't'))) {
       aid.textContent = '';
     }

@@ -24,7 +24,7 @@ function readKind(cell: Element, styles: CellStyles): Cell {
 const COUNT = /^(?:COUNT|SUBTOTAL\((?:10)?[23],)/i;
 const WHOLE_NUMBERS = /^0(?:_.)?(?:;|$)/;
 
-/** Such as a margin below the amounts that it is worked out from. */
+/** A margin may stand below the amounts that it is worked out from. */
 function isShare(formula: string, column: number): boolean {
   const [, divisor = ''] = /\/([^/"']+)$/.exec(formula) ?? [];
   const isOfColumn = ({ first }: Reference) => first.column === column;

@@ -4,7 +4,7 @@ import { movedFormula } from '../formulas/formulaSyntax.ts';
 import { sharedFormulaReader } from '../formulas/storedSheet.ts';
 import { xmlElements } from '../xmlParts.ts';
 
-/** Of formulas that were filled, only the first says what the others are: before it changes, all do. */
+/** Where a formula was filled down, only its first cell holds it. Here the others get theirs. */
 export function spellOutFormulas(sheet: Document): void {
   const read = sharedFormulaReader();
   for (const formula of xmlElements(sheet, 'f')) {

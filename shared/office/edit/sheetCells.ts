@@ -1,6 +1,11 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { parseCellRef } from '../cells/cellRefs.ts';
-import { findReferences, movedFormula, type Reference } from '../formulas/formulaSyntax.ts';
+import {
+  findReferences,
+  goesOnFrom,
+  movedFormula,
+  type Reference,
+} from '../formulas/formulaSyntax.ts';
 import { sharedFormulaReader } from '../formulas/storedSheet.ts';
 import { childElements, xmlElements, xmlText } from '../xmlParts.ts';
 import { isTotal, rowCells } from './totalRows.ts';
@@ -12,7 +17,7 @@ export interface Place {
   readonly column: number;
 }
 
-/** A formula by its place, as its cell would spell it out. */
+/** The text of a formula is spelled out, also where the file only says that it was filled down. */
 interface PlacedFormula extends Place {
   readonly cell: Element;
   readonly text: string;
@@ -24,18 +29,16 @@ export const covers = (
 ): boolean =>
   first.row <= row && row <= last.row && first.column <= column && column <= last.column;
 
-/** What a formula reads on its own sheet. */
 export const ownReferences = (formula: string) =>
   findReferences(formula).filter(({ sheet }) => !sheet);
 
-/** What a formula reads of its own row, or down to there, unlike `SUM(B2:B4)` beside the last day of a week. */
+/** `SUM(B2:B4)` beside the last day of a week is not about that day, but `SUM(B$2:B4)` is. */
 export const findReadInRow = (formula: string, row: number) =>
   ownReferences(formula).filter(
     ({ first, last }) =>
       !last.isRowFixed && last.row === row && (first.row === row || first.isRowFixed),
   );
 
-/** Whether a formula is about its own row. */
 export const isOfRow = (formula: string, row: number): boolean =>
   /\[#This Row]/i.test(formula) || findReadInRow(formula, row).length > 0;
 
@@ -50,7 +53,7 @@ export function findSummed(formula: string, column: number) {
   return { first: first.row, last: last.row, isRunning };
 }
 
-/** The cells of a sheet by their places, as they were before rows come or go. */
+/** The cells of a sheet by their places, before rows come or go. */
 export class SheetCells {
   readonly name: string;
   readonly rows: ReadonlyMap<number, Element>;
@@ -89,7 +92,7 @@ export class SheetCells {
     return this.#cells.get(row) ?? new Map<number, Element>();
   }
 
-  /** Empty where there is none. */
+  /** The answer is empty where no formula stands. */
   formula(row: number, column: number): string {
     const cell = this.in(row).get(column);
     return (cell && this.#formulas.get(cell)?.text) ?? '';
@@ -104,8 +107,7 @@ export class SheetCells {
 
   /** Whether a cell has the formula of the one above it, filled down. */
   goesOn(row: number, column: number): boolean {
-    const [own, above] = [this.formula(row, column), this.formula(row - 1, column)];
-    return own !== '' && above !== '' && movedFormula(above, 1, 0) === own;
+    return goesOnFrom(this.formula(row - 1, column), this.formula(row, column));
   }
 
   /** Which columns of a row hold a text, and which a number, a date or a formula. */
@@ -119,7 +121,7 @@ export class SheetCells {
     );
   }
 
-  /** The columns in use from the last empty row above down to a row. */
+  /** Which columns are in use between the last empty row above and this one. */
   #findColumnsTo(row: number): ReadonlySet<number> {
     let start = row;
     while (!this.#columnsTo.has(start) && this.kinds(start).size > 0) start -= 1;

@@ -1,4 +1,4 @@
-/** A slide once more behind itself, with all that lies in parts of its own. */
+/** Copies a slide behind itself, with all that lies in parts of its own. */
 import type { Document, Element } from '@xmldom/xmldom';
 import {
   findMainPart,
@@ -11,7 +11,7 @@ import { relationshipId, xmlElements } from '../xmlParts.ts';
 import { readRequiredPart } from './editablePackage.ts';
 import { writeXmlPart } from './xmlWriting.ts';
 
-/** What slides share, and what is said of one slide only. */
+/** A copied slide shares the first of these parts with its model, and does without the others. */
 const SHARED = /\/(?:slideLayout|slide|notesMaster|image|media|video|audio|hyperlink|theme|font)$/;
 const LEFT_OUT = /\/comments$/;
 const CONTENT_TYPES = '[Content_Types].xml';
@@ -26,7 +26,6 @@ function freePath({ zip }: OfficePackage, path: string): string {
   return `${stem}${number}${ending}`;
 }
 
-/** The copy stands behind its model. */
 function repeat(element: Element, changes: Readonly<Record<string, string>>): Element {
   const copy = element.cloneNode(true) as Element;
   for (const [name, value] of Object.entries(changes)) copy.setAttribute(name, value);
@@ -75,7 +74,6 @@ function renewMark(slide: Document): void {
   }
 }
 
-/** Answers the path of the copy. */
 export async function copySlide(opened: OfficePackage, number: number): Promise<string> {
   const file = withOwnBudget(opened);
   const main = await findMainPart(file, 'ppt/presentation.xml');

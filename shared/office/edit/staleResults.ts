@@ -11,7 +11,7 @@ interface NamedSheet {
   readonly document: Document;
 }
 
-/** What stands behind the settings for calculations in a workbook. */
+/** The settings for calculations must stand before these elements of a workbook. */
 const LATER_PARTS = new Set([
   'oleSize',
   'customWorkbookViews',
@@ -63,7 +63,7 @@ export function dropStaleResults(
   return changed;
 }
 
-/** Otherwise a program may show formulas as they were stored, or not at all. */
+/** Without this, a program may show formulas as they were stored, or not at all. */
 export function askForCalculation(book: Document): void {
   const root = book.documentElement!;
   const [known] = xmlElements(book, 'calcPr');

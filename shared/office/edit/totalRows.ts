@@ -1,6 +1,6 @@
-/** Whether a row sums up those above it, or says so. */
+/** Tells whether a row sums up those above it, or says so. */
 import { SUMMARY, TOTAL } from '../cells/totalLabels.ts';
-import { findReferences, movedFormula } from '../formulas/formulaSyntax.ts';
+import { findReferences, goesOnFrom } from '../formulas/formulaSyntax.ts';
 import { type NamedTables, spellOutTables } from '../formulas/tableNames.ts';
 import type { SheetCells } from './sheetCells.ts';
 
@@ -8,7 +8,7 @@ import type { SheetCells } from './sheetCells.ts';
 const WORD = /(?<!\d ?[a-z]{0,9})\p{L}{2}/iu;
 const MONTH =
   'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
-/** As in "Dec 31, 2026", "Week 48", FY2026 and 2026年第四季度. */
+/** "Dec 31, 2026", "Week 48", FY2026 and 2026年第四季度 name no entry. */
 const PERIOD = new RegExp(
   String.raw`^(?:(?:${MONTH}|week|fy)\.? ?[\d ,]+|\d+年?.*(?:季度|半年))$`,
   'i',
@@ -24,15 +24,11 @@ export interface RowCell {
   readonly row: number;
   readonly column: number;
   readonly text: string;
-  /** With plain references. */
+  /** The formula with plain references in place of the names of tables. */
   readonly formula: string;
-  /** That of the cell above. */
+  /** The formula of the cell above, with plain references too. */
   readonly above: string;
 }
-
-/** As `C6/B6` does under `C5/B5`. */
-const goesOn = ({ formula, above }: RowCell) =>
-  THIS_ROW.test(formula) || (above !== '' && movedFormula(above, 1, 0) === formula);
 
 /** Whether the texts of a row name it a sum of those above. 数据汇总 beside a name is a task. */
 function isNamedSummary(cells: readonly RowCell[]): boolean {
@@ -44,7 +40,10 @@ function isNamedSummary(cells: readonly RowCell[]): boolean {
     texts.some((text) => TOTAL.test(text)) ||
     (others.length === 0 &&
       SUMMARY.test(label) &&
-      !cells.some((cell) => goesOn(cell) || DATE.test(cell.text)))
+      !cells.some(
+        ({ text, formula, above }) =>
+          DATE.test(text) || THIS_ROW.test(formula) || goesOnFrom(above, formula),
+      ))
   );
 }
 
@@ -57,7 +56,7 @@ function sumsUp(cell: RowCell, sheet: string, top: number, [left, right]: Sides)
   const read = findReferences(formula).filter((one) => (one.sheet ?? sheet) === sheet);
   const isOfRow =
     THIS_ROW.test(formula) || read.some(({ first, last }) => first.row <= row && row <= last.row);
-  // The next number of a list, and what is looked up for this row.
+  // The next number of a list belongs to its row, and so does what is looked up for it.
   if (/\)\s*\+\s*1\b(?!\.)/.test(formula)) return false;
   if (isOfRow && /(?:LOOKUP|INDEX)\(/i.test(formula)) return false;
   return read.some(({ isRange, first, last }) => {
@@ -68,11 +67,12 @@ function sumsUp(cell: RowCell, sheet: string, top: number, [left, right]: Sides)
     if (!isRange || isBeside || first.row >= row || last.row <= top) return false;
     if (isOwnColumn) return !isOfRow || !isRunning;
     // Under another formula, `AVERAGE(B7:B9)` is the mean of the last three months.
-    return !isOfRow && !goesOn(cell) && (!above || (first.row <= top + 1 && !isRunning));
+    return (
+      !isOfRow && !goesOnFrom(above, formula) && (!above || (first.row <= top + 1 && !isRunning))
+    );
   });
 }
 
-/** Those of a row, as far as they are filled. */
 export const rowCells = (
   cells: SheetCells,
   row: number,
@@ -87,7 +87,7 @@ export const rowCells = (
     above: spellOutTables(cells.formula(row - 1, column), row - 1, tables),
   }));
 
-/** The list above may begin below the row `top`. */
+/** The list above begins below the row `top` at the earliest. */
 export const isTotal = (
   cells: readonly RowCell[],
   sheet: string,

@@ -24,7 +24,6 @@ import {
   type Value,
 } from './formulaValues.ts';
 
-/** The corners belong to it. */
 export interface CellRange {
   readonly top: number;
   readonly left: number;
@@ -34,26 +33,25 @@ export interface CellRange {
 
 export interface StoredFormula {
   readonly text: string;
-  /** How far it lies from the cell for which the text was written. */
+  /** How far the formula lies from the cell for which its text was written. */
   readonly down: number;
   readonly right: number;
-  /** What its results filled when they were stored; one formula can fill many cells. */
+  /** The cells that its results filled when they were stored. */
   readonly filled?: FilledRange;
 }
 
 export interface FilledRange extends CellRange {
-  /** It takes as many cells as it has results. */
+  /** Whether the range takes as many cells as there are results. */
   readonly isSpilled: boolean;
 }
 
-/** A cell holds a value, or a formula whose result is to be found. */
 export type StoredCell = ({ readonly value: Value } | { readonly formula: StoredFormula }) & {
   readonly leftOut?: LeftOut | undefined;
 };
 
 export const isSubtotal = (formula: string): boolean => /\b(?:SUBTOTAL|AGGREGATE)\(/i.test(formula);
 
-/** Row by row; both count from 1, and gaps are no cells. */
+/** Rows and columns count from 1, and gaps are no cells. */
 export type SheetCells = readonly (readonly (StoredCell | undefined)[] | undefined)[];
 
 export interface CalculatedSheet {
@@ -73,9 +71,9 @@ export interface CellPosition {
 
 /** Deeper chains of formulas that wait for each other are taken up from their end. */
 const DEEPEST_CHAIN = 100;
-/** Cells read in ranges, together: some seconds. */
+/** To read so many cells in ranges takes some seconds. */
 const MOST_READINGS = 30_000_000;
-/** A part of a formula takes as long as so many of them. */
+/** A part of a formula takes as long as to read so many cells. */
 const READINGS_PER_PART = 10;
 /** A spreadsheet takes no more into a cell. */
 const LONGEST_TEXT = 32_767;
@@ -145,11 +143,11 @@ export class Calculation {
   readonly #sheets: ReadonlyMap<string, CalculatedSheet>;
   readonly #unsettled = new Map<SheetCells, Set<CellRange>>();
   readonly #widths = new Map<SheetCells, number>();
-  /** Ranges that stay the same when a formula is filled down. */
+  /** These ranges stay the same when a formula is filled down. */
   readonly #fixed = new Map<string, Area>();
   readonly #names: ReadonlyMap<string, string>;
   readonly #expressions = new Map<string, Expression | UnknownResult>();
-  /** Undefined for what cannot be known; a formula that waits for itself is such a case. */
+  /** A result is undefined where it cannot be known, such as that of a formula that waits for itself. */
   readonly #results = new Map<StoredCell, Value | undefined>();
   readonly #filled = new Map<FilledRange, Area>();
   #depth = 0;
@@ -164,7 +162,7 @@ export class Calculation {
     }
   }
 
-  /** Nothing where it would be a guess. */
+  /** The result is undefined where it would be a guess. */
   resultAt(position: CellPosition): Value | undefined {
     const waiting = [position];
     while (waiting.length > 0) {
@@ -212,7 +210,7 @@ export class Calculation {
       if (range.top > row) break;
       this.#count(1);
       if (!overlap(range, own)) continue;
-      // Has no result when other cells are filled than before.
+      // That formula has no result when it fills other cells than before.
       this.#read({ sheet, row: range.top, column: range.left });
       unsettled?.delete(range);
     }
@@ -312,7 +310,7 @@ export class Calculation {
     }
   }
 
-  /** One object for each, so that what is found out about it can be kept. */
+  /** Each fixed range has one object, so that what is found out about it can be kept. */
   #fixedArea(reference: Reference, own: string): Area {
     const { sheet = own, first, last } = reference;
     const isFixed = first.isRowFixed && last.isRowFixed && first.row !== last.row;
@@ -412,7 +410,7 @@ const LONGEST_WAIT = 20_000;
 const UNMOVED = { down: 0, right: 0 };
 
 interface FormulaPlace extends CellPosition {
-  /** Undefined within a name. */
+  /** The formula is undefined within a name. */
   readonly formula: Pick<StoredFormula, 'down' | 'right' | 'filled'> | undefined;
 }
 
@@ -436,7 +434,7 @@ export function moved(
   return { ...reference, first: move(reference.first), last: move(reference.last) };
 }
 
-/** That of a single row or column stands for all. */
+/** The value of a single row or column stands for all. */
 function pick(area: Area, row: number, column: number): Value {
   const [line, place] = [area.height === 1 ? 0 : row, area.width === 1 ? 0 : column];
   if (line >= area.height || place >= area.width) throw new CellError('#N/A');
@@ -452,7 +450,6 @@ function valueOrError<Result extends Operand>(work: () => Result): Result | Cell
   }
 }
 
-/** What is worked out for each place of the ranges. */
 function joinAreas(areas: readonly Area[], work: (row: number, column: number) => Value): Area {
   const most = (size: (area: Area) => number) => Math.max(...areas.map(size));
   return {
@@ -464,7 +461,7 @@ function joinAreas(areas: readonly Area[], work: (row: number, column: number) =
   };
 }
 
-/** With ranges on one or both sides, pair by pair. */
+/** Where one or both sides are ranges, each pair of values has its result. */
 function operateOnAll(operator: string, left: Operand, right: Operand): Operand {
   if (!isArea(left) && !isArea(right)) return operate(operator, left, right);
   const [one, other] = [left, right].map((side) => (isArea(side) ? side : areaOf([[side]])));

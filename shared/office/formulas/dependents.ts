@@ -4,10 +4,10 @@ import { type Expression, parseFormula, type Reference } from './formulaSyntax.t
 import { isUnknown } from './formulaValues.ts';
 import type { FormulaCell, StoredSheet } from './storedSheet.ts';
 
-/** Their result hangs on the time, on chance or on cells that stand in a text. */
+/** The results of these functions hang on the time, on chance or on cells that are named in a text. */
 const UNSTEADY = /^(?:CELL|INDIRECT|INFO|NOW|OFFSET|RAND|RANDARRAY|RANDBETWEEN|TODAY)$/;
 const WIDEST_LISTED = 64;
-/** Comparisons, together: about a second. */
+/** So many comparisons take about a second. */
 const MOST_COMPARISONS = 30_000_000;
 
 interface Reader {
@@ -37,7 +37,7 @@ function valuesOfCondition(
   return [{ ...taken, last: { ...taken.first, row, column } }];
 }
 
-/** Undefined when it cannot be told what a formula reads. */
+/** The answer is undefined when it cannot be told what a formula reads. */
 function referencesIn(
   expression: Expression | undefined,
   formula: StoredFormula | undefined,
@@ -86,7 +86,7 @@ function readReferences(
   }
 }
 
-/** The ranges that formulas read, so that those of one cell are found quickly. */
+/** Finds quickly which of the ranges that formulas read hold a cell. */
 class RangeIndex {
   readonly #columns = new Map<string, Range[]>();
   #comparisons = 0;
@@ -102,7 +102,7 @@ class RangeIndex {
     }
   }
 
-  /** Undefined when it takes too long. */
+  /** The answer is undefined when it takes too long. */
   readersOf({ sheet, ...cells }: SheetRange): Reader[] | undefined {
     const found: Reader[] = [];
     const look = (column: number) => {
@@ -119,7 +119,6 @@ class RangeIndex {
   }
 }
 
-/** The formulas whose result may change with one of the `edited` cells, in all sheets. */
 export function findDependents(
   sheets: ReadonlyMap<string, StoredSheet>,
   names: ReadonlyMap<string, string>,
@@ -140,7 +139,7 @@ export function findDependents(
       readers.push(reader);
       const references = readReferences(cell, names, sheet);
       const isClear = references?.every((one) => known.has((one.sheet ?? sheet).toLowerCase()));
-      // One that finds no room shows an error until the cells in its way are empty.
+      // A formula that finds no room shows an error until the cells in its way are empty.
       if (cell.formula.filled?.isSpilled && cell.elements[0]?.getAttribute('t') === 'e') {
         index.add(sheet, { ...cell.room, reader });
       }

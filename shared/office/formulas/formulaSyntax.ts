@@ -11,7 +11,7 @@ export interface Corner {
 
 export interface Reference {
   readonly kind: 'reference';
-  /** That of the formula when there is none. */
+  /** A reference without a sheet means that of its formula. */
   readonly sheet: string | undefined;
   readonly first: Corner;
   readonly last: Corner;
@@ -43,17 +43,16 @@ const TOKEN = new RegExp(
     String.raw`(?<error>#(?:N\/A|DIV\/0!|VALUE!|REF!|NAME\?|NUM!|NULL!))`,
     `(?<call>${WORD})\\(`,
     `(?<name>${WORD})`,
-    // The columns of a table, behind its name.
+    // The columns of a table stand behind its name.
     String.raw`\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]`,
     String.raw`(?<sign><=|>=|<>|[-+*\/^&=<>%(),])`,
   ].join('|'),
   'uy',
 );
 
-/** Finds the next token that is known, past others. */
 const ANY_TOKEN = new RegExp(TOKEN, 'gu');
 
-/** From the loosest binding to the tightest. */
+/** The loosest binding comes first. */
 const levels = [['=', '<>', '<', '>', '<=', '>='], ['&'], ['+', '-'], ['*', '/'], ['^']];
 
 type Token = Readonly<Record<string, string | undefined>>;
@@ -101,7 +100,6 @@ export function replaceReferences(
   });
 }
 
-/** The formula as it reads some rows further down and some columns further right. */
 export const movedFormula = (formula: string, down: number, right: number): string =>
   replaceReferences(formula, (cells) =>
     cells
@@ -111,6 +109,10 @@ export const movedFormula = (formula: string, down: number, right: number): stri
       })
       .replace(/(?<![$\d])\d+/g, (row) => String(Number(row) + down)),
   );
+
+/** Whether a formula is the one above it, filled down. */
+export const goesOnFrom = (above: string, formula: string): boolean =>
+  above !== '' && formula !== '' && movedFormula(above, 1, 0) === formula;
 
 function readCorner(text: string, edge: 'first' | 'last'): Corner {
   const [, fixedColumn, letters = '', fixedRow, digits = ''] =
@@ -137,7 +139,7 @@ function readReference(text: string): Reference | { kind: 'name'; name: string }
   return { kind: 'reference', sheet: quoted?.replaceAll("''", "'") ?? plain, first, last };
 }
 
-/** The cells and ranges that a formula names, also one that is not understood. */
+/** Also a formula that is not understood names its cells and ranges. */
 export function findReferences(formula: string): (Reference & { readonly isRange: boolean })[] {
   return Array.from(formula.matchAll(ANY_TOKEN)).flatMap(({ groups }) => {
     const text = groups!['reference'] ?? '';
@@ -146,7 +148,7 @@ export function findReferences(formula: string): (Reference & { readonly isRange
   });
 }
 
-/** Fails with `UnknownResult` for what is not understood. */
+/** Fails with `UnknownResult` where a formula is not understood. */
 export function parseFormula(formula: string): Expression {
   const tokens = readTokens(formula);
   let next = 0;

@@ -1,6 +1,6 @@
 import { type Meanings, readNumber } from './textNumbers.ts';
 
-/** What a spreadsheet shows instead of a result, such as #N/A. */
+/** A spreadsheet shows an error such as #N/A instead of a result. */
 export class CellError extends Error {
   readonly code: string;
 
@@ -13,7 +13,7 @@ export class CellError extends Error {
 /** Thrown where a result would be a guess. */
 export class UnknownResult extends Error {}
 
-/** Also for a formula that is nested deeper, or grows longer, than anybody writes one. */
+/** A formula that is nested deeper, or grows longer, than anybody writes one is unknown, too. */
 export const isUnknown = (error: unknown): boolean =>
   error instanceof UnknownResult || error instanceof RangeError;
 
@@ -77,7 +77,7 @@ export const toSerial = (date: Date): number => (date.getTime() - FIRST_DAY_MS) 
 export const toDate = (serial: number): Date =>
   new Date(Math.round(serial * DAY_MS) + FIRST_DAY_MS);
 
-/** Nothing where the text is no number, amount, date or time. */
+/** The answer is undefined where the text is no number, amount, date or time. */
 export function numberIn(text: string): number | undefined {
   const { meanings } = readNumber(text);
   if (meanings.length > 1) throw new UnknownResult();

@@ -14,16 +14,16 @@ import { SpillRooms } from './spillRooms.ts';
 import { type NamedTables, spellOutTables } from './tableNames.ts';
 import { readNumber } from './textNumbers.ts';
 
-/** Nobody can work this out. */
+/** This formula stands for one that nobody can work out. */
 const UNREADABLE: StoredFormula = { text: '', down: 0, right: 0 };
-/** Its results fill a range, though only its first cell holds it. */
+/** The results of such a formula fill a range, though only its first cell holds it. */
 const RANGE_FORMULA = /^(?:array|dataTable)$/;
 
 export interface FormulaCell {
   readonly formula: StoredFormula;
-  /** Where its results lie or may come to lie, beginning with its own cell. */
+  /** Where the results lie or may come to lie, beginning with the formula's own cell. */
   readonly room: CellRange;
-  /** Those that hold its results, its own first. */
+  /** The cells that hold the results, the formula's own first. */
   readonly elements: readonly Element[];
 }
 
@@ -36,7 +36,7 @@ interface PlacedCell {
   readonly place: CellPlace;
 }
 
-/** The stored result or value. Some programs write an empty one with formulas that nobody has worked out. */
+/** Some programs write an empty result with formulas that nobody has worked out: it counts as none. */
 export function findStoredValue(cell: Element): Element | undefined {
   const [stored] = childElements(cell, 'v');
   return stored?.textContent || cell.getAttribute('t') === 'str' ? stored : undefined;
@@ -115,7 +115,7 @@ function formulaReader(tables: NamedTables) {
   };
 }
 
-/** A sheet as its part holds it. Stored results of formulas count as values. */
+/** Stored results of formulas count as values. */
 export function readStoredSheet(
   sheet: Document,
   strings: readonly string[],
@@ -166,7 +166,7 @@ export function readStoredSheet(
 const countCells = ({ top, left, bottom, right }: CellRange) =>
   (bottom - top + 1) * (right - left + 1);
 
-/** Those from the one at `start` on; they come row by row. */
+/** Looks only from the cell at `start` on, since the cells come row by row. */
 function cellsWithin(
   { left, bottom, right }: CellRange,
   placed: readonly PlacedCell[],
@@ -181,7 +181,7 @@ function cellsWithin(
   return found;
 }
 
-/** The formulas that a workbook has given a name, as `findNamed` looks them up. */
+/** Answers the formulas that a workbook has given names, as `findNamed` looks them up. */
 export function readDefinedNames(workbook: Document): ReadonlyMap<string, string> {
   const sheets = xmlElements(workbook, 'sheet').map((sheet) => sheet.getAttribute('name'));
   return new Map(

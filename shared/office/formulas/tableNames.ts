@@ -6,13 +6,13 @@ import { cellText, xmlElements } from '../xmlParts.ts';
 
 interface NamedTable {
   readonly sheet: string;
-  /** Without headings and totals. */
+  /** Headings and totals lie outside of these corners. */
   readonly first: CellPlace;
   readonly last: CellPlace;
   readonly columns: readonly string[];
 }
 
-/** By name, in lower case like those of the columns. */
+/** The names of tables and of their columns are in lower case. */
 export type NamedTables = ReadonlyMap<string, NamedTable>;
 
 export function readTable(part: Document, sheet: string): [name: string, table: NamedTable][] {
@@ -32,7 +32,7 @@ export function readTable(part: Document, sheet: string): [name: string, table: 
   return [[name.toLowerCase(), { sheet, columns, ...cells }]];
 }
 
-/** Of all sheets, given by path and name. A table that cannot be read has no name. */
+/** A table that cannot be read has no name. */
 export async function readNamedTables(
   file: OfficePackage,
   sheets: Iterable<readonly [path: string, name: string]>,
@@ -79,7 +79,7 @@ function findCells(
   return `'${sheet.replaceAll("'", "''")}'!${range}`;
 }
 
-/** The formula of a cell in this row with plain references, as far as its tables are known. */
+/** Gives the formula of a cell in this row plain references, as far as its tables are known. */
 export function spellOutTables(formula: string, row: number, tables: NamedTables): string {
   if (tables.size === 0 || !formula.includes('[')) return formula;
   return formula.replace(TABLE_CELLS, (whole, name: string | undefined, inner: string) => {

@@ -1,4 +1,4 @@
-/** The numbers, amounts, dates and times that texts stand for, as spreadsheets read typed ones. */
+/** Reads the numbers, amounts, dates and times that texts stand for, as spreadsheets read typed ones. */
 import { parseDate, parseNumber, parseTime } from 'numfmt';
 import { inPlainWidth } from '../plainWidth.ts';
 
@@ -13,7 +13,7 @@ interface TextReading {
   readonly meanings: Meanings;
 }
 
-/** Month first, day first, year first, and dots between them. */
+/** In dates, these have the month, the day or the year first, or dots between them. */
 const REGIONS = ['en-US', 'en-GB', 'zh-CN', 'de-DE'];
 /** The library's number for a date without a year. */
 const YEARLESS = 16;

@@ -1,26 +1,27 @@
-/** Which formulas read a result that has given way to something else, or stands in another cell now. */
+/** The remark "Also read by": which formulas read a result that gave way or stands elsewhere now. */
 import { findReferences, movedFormula, type Reference } from '../../formulas/formulaSyntax.ts';
 import { nameFormulas } from './notCountedIn.ts';
 import { covers, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 
-export interface Replaced {
-  /** The changed cells. */
+export interface ChangedCells {
   readonly all: readonly Place[];
+  /** The cells that were empty before. */
+  readonly added: readonly Place[];
   /** The formulas that were written over. */
   readonly replaced: readonly (Place & { readonly formula: string })[];
 }
 
-/** `sheets` may read the changed one, `own`. */
+/** Formulas of all `sheets` may read the changed one, `own`. */
 export function findMisled(
   own: SheetCells,
   sheets: readonly SheetCells[],
-  { all, replaced }: Replaced,
+  { all, replaced }: ChangedCells,
 ): string[] {
   const readNow = ({ row, column }: Place) => ownReferences(own.formula(row, column));
   const isRead = (old: string, now: readonly Reference[]) =>
     ownReferences(old).some(({ first }) => now.some((read) => covers(read, first)));
   // A column that comes before others may read what they read.
-  const isPushed = ({ row, column, formula }: Replaced['replaced'][0]) =>
+  const isPushed = ({ row, column, formula }: ChangedCells['replaced'][0]) =>
     own.formula(row, column + 1) === movedFormula(formula, 0, 1);
   const gone = replaced.filter(
     (place) => isPushed(place) || !isRead(place.formula, readNow(place)),

@@ -1,13 +1,13 @@
 /** Moves what lies over the cells: pictures, charts, controls and the boxes of comments. */
 import type { Element } from '@xmldom/xmldom';
 import { childElements } from '../../xmlParts.ts';
-import { afterChange } from './whatFormulasRead.ts';
+import { formulaAfter } from './whatFormulasRead.ts';
 import { type RowChange, rowsAfter } from './rowNumbers.ts';
 
 const numberIn = (corner: Element | undefined, name: string): Element | undefined =>
   corner ? childElements(corner, name)[0] : undefined;
 
-/** Its rows count from 0. Answers whether anything has changed; a picture goes with all of its rows. */
+/** Answers whether anything has changed. A picture goes with the last of its rows. */
 export function moveAnchor(anchor: Element, change: RowChange): boolean {
   const [from, to] = ['from', 'to'].map((name) => childElements(anchor, name)[0]);
   const [top, bottom] = [numberIn(from, 'row'), numberIn(to, 'row')];
@@ -44,7 +44,7 @@ export function moveShapes(vml: string, change: RowChange): string {
           .join(', ');
       })
       .replace(/(?<=<(?:\w+:)?Fmla(?:Link|Range)>)[^<]+/g, (text) =>
-        afterChange(text, change, { sheet: change.sheet }),
+        formulaAfter(text, change, { sheet: change.sheet }),
       );
   });
 }

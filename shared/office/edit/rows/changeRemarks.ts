@@ -1,10 +1,10 @@
-/** What an agent reads of a workbook after its change, so that it notices what is wrong there. */
+/** What an agent is told of a workbook after its change, so that it notices what is wrong there. */
 import { columnLetters } from '../../cells/cellRefs.ts';
 import { movedFormula } from '../../formulas/formulaSyntax.ts';
 import { readDefinedNames } from '../../formulas/storedSheet.ts';
 import type { SheetRows } from '../../officeText.ts';
 import { rowLine } from '../lines/shownLines.ts';
-import { findMisled, type Replaced } from './alsoReadBy.ts';
+import { type ChangedCells, findMisled } from './alsoReadBy.ts';
 import { findOverlooking } from './notCountedIn.ts';
 import { covers, isOfRow, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 import { readCells, type Workbook } from './workbook.ts';
@@ -12,28 +12,15 @@ import { readCells, type Workbook } from './workbook.ts';
 const LONGEST_LINE = 200;
 const LONGEST_LIST = 600;
 
-export interface ChangedCells extends Replaced {
-  /** Those that were empty before. */
-  readonly added: readonly Place[];
-}
-
-const shorten = (text: string) =>
-  text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}…` : text;
-
-/** The first and the last of many tell enough. */
 const someOf = <T>(all: readonly T[], show: (one: T) => string) =>
   all.length > 3 ? [show(all[0]!), '…', show(all.at(-1)!)] : all.map(show);
 
-/** Of many formulas, only the places: who mends some of them has wrong totals. */
+/** Many formulas are named by their places alone, since all of them have to be mended. */
 function remark(opening: string, found: readonly string[]): string[] {
   const all = found.join(', ');
   const places = found.map((one) => one.replace(/ [=(].*$/su, '')).join(', ');
   const text = all.length > LONGEST_LIST ? places.slice(0, 5 * LONGEST_LIST) : all;
   return text ? [`${opening}: ${text}`] : [];
-}
-
-interface Unfilled extends Place {
-  readonly text: string;
 }
 
 /** Whether a new row holds what an entry beside it holds. */
@@ -47,7 +34,7 @@ function isLike(cells: SheetCells, row: number, other: number): boolean {
   );
 }
 
-/** By row, the cells of new entries. Beside their list another may go on. */
+/** The cells of new entries, by row. Beside their list another may go on. */
 const findEntries = (cells: SheetCells, added: readonly Place[]) =>
   new Map(
     Array.from(Map.groupBy(added, ({ row }) => row))
@@ -60,7 +47,7 @@ const findEntries = (cells: SheetCells, added: readonly Place[]) =>
   );
 
 /** The columns that new entries leave empty, though those beside have a formula there that could go on. */
-function findUnfilled(cells: SheetCells, added: readonly Place[]): Unfilled[] {
+function findUnfilled(cells: SheetCells, added: readonly Place[]) {
   const entries = findEntries(cells, added);
   const rows = [...entries.keys()];
   const [first = 0, last = first] = [rows[0], rows.at(-1)];
@@ -126,9 +113,8 @@ export function describeChange(
   const byPath = readCells(book, path);
   const [cells, sheets] = [byPath.get(path)!, [...byPath.values()]];
   const names = readDefinedNames(book.parts.get(book.main)!);
-  const isNew = new Set(changed.added.map(({ row, column }) => `${column} ${row}`));
-  const newRows = [...new Set(changed.added.map(({ row }) => row))]
-    .filter((row) => [...cells.kinds(row).keys()].every((column) => isNew.has(`${column} ${row}`)))
+  const newRows = Array.from(Map.groupBy(changed.added, ({ row }) => row))
+    .flatMap(([row, added]) => (added.length === cells.kinds(row).size ? [row] : []))
     .toSorted((one, other) => one - other);
   const own = shown.find(({ name }) => name === cells.name);
   const textsIn = (row: number) => own?.rows[own.rowNumbers.indexOf(row)] ?? [];
@@ -136,7 +122,8 @@ export function describeChange(
     const texts = textsIn(row).map((text, index) =>
       text.replace('[=…]', `[=${cells.formula(row, index + 1)}]`),
     );
-    return shorten(rowLine([String(row), ...texts]));
+    const line = rowLine([String(row), ...texts]);
+    return line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line;
   };
   const showResult = ({ row, column }: Place) => {
     const text = (textsIn(row)[column - 1] ?? '').replace(/ ?\[=.*$/su, '');

@@ -1,4 +1,4 @@
-/** The formulas in the cells of a sheet once rows have come or gone. */
+/** What the formulas say that stood in a sheet before rows came or went. */
 import type { Element } from '@xmldom/xmldom';
 import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
@@ -6,7 +6,7 @@ import { childElements } from '../../xmlParts.ts';
 import { styleOf } from '../cellStyles.ts';
 import { writeCell } from '../cellWriting.ts';
 import { textInColumn } from './formulasOfNewRows.ts';
-import { afterChange } from './whatFormulasRead.ts';
+import { formulaAfter } from './whatFormulasRead.ts';
 import type { ListPlace } from './listOfNewRows.ts';
 import { movedRange, type RowChange, rowsAfter, touches } from './rowNumbers.ts';
 import type { RunningColumn } from './runningColumns.ts';
@@ -31,22 +31,16 @@ function moveFilled(formula: Element, cell: string, change: RowChange): void {
   }
 }
 
-export interface MovedFormulas {
-  readonly isChanged: boolean;
-  /** Those whose results hang on the number of their row, or that read something else than before. */
-  readonly stale: readonly Element[];
-  /** What would be left without the cells that it reads. */
-  readonly losers: readonly string[];
-}
-
 export function moveCellFormulas(
   cells: SheetCells,
   change: RowChange,
   running: readonly RunningColumn[],
   place?: ListPlace,
-): MovedFormulas {
+) {
   const isOwn = cells.name === change.sheet;
+  // Their results hang on the number of their row, or they read something else than before.
   const stale: Element[] = [];
+  // These formulas would lose what they read.
   const losers: string[] = [];
   let isChanged = false;
   for (const { cell, row, column, text: old } of cells.formulas) {
@@ -62,7 +56,7 @@ export function moveCellFormulas(
     const moved =
       isOwn && own
         ? textInColumn(cells, own, change, now)
-        : `=${afterChange(old, change, { sheet: cells.name, ...(isOwn && { row, column, isFilled }) })}`;
+        : `=${formulaAfter(old, change, { sheet: cells.name, ...(isOwn && { row, column, isFilled }) })}`;
     if (!moved.startsWith('=')) {
       writeCell(cell, 'v', moved);
       if (!moved && styleOf(cell) === '0') cell.parentNode!.removeChild(cell);

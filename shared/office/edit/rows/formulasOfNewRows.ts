@@ -1,16 +1,16 @@
-/** What the cells of a list hold besides what is given: its formulas, which go on. */
+/** Which formulas new rows get from their list. */
 import type { Document, Element } from '@xmldom/xmldom';
 import { columnLetters, parseCellRef } from '../../cells/cellRefs.ts';
 import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
 import { childElements, xmlElements } from '../../xmlParts.ts';
 import { findOrCreateCell, writeCell } from '../cellWriting.ts';
-import { afterChange, asInRow } from './whatFormulasRead.ts';
+import { formulaAfter, formulaInRow } from './whatFormulasRead.ts';
 import type { ListPlace, NewRows } from './listOfNewRows.ts';
 import type { RowChange } from './rowNumbers.ts';
 import { type RunningColumn, sourceOf } from './runningColumns.ts';
 import { isOfRow, type SheetCells } from '../sheetCells.ts';
 
-/** What a cell of a running column has in this row afterwards: a formula, or the number of the first. */
+/** A running column has a formula in this row afterwards, or the number that it begins with. */
 export function textInColumn(
   cells: SheetCells,
   running: RunningColumn,
@@ -20,12 +20,12 @@ export function textInColumn(
   const { column, reach } = running;
   const from = sourceOf(running, row);
   const formula = cells.formula(from, column);
-  if (formula) return `=${asInRow(formula, from, row, change, reach)}`;
+  if (formula) return `=${formulaInRow(formula, from, row, change, reach)}`;
   const cell = cells.in(from).get(column);
   return (cell && childElements(cell, 'v')[0]?.textContent) ?? '';
 }
 
-/** As in the row that it takes after. */
+/** The formula of a new row, as the row has it that it takes after. */
 function textInRow(
   cells: SheetCells,
   { modelOf }: ListPlace,
@@ -36,18 +36,18 @@ function textInRow(
   const model = modelOf(row);
   const formula = cells.formula(model, column);
   if (cells.goesOn(model, column) || cells.goesOn(model + 1, column)) {
-    const moved = afterChange(formula, change, { sheet: change.sheet, row: model });
+    const moved = formulaAfter(formula, change, { sheet: change.sheet, row: model });
     return `=${movedFormula(moved, row - change.after(model), 0)}`;
   }
   // How one goes on that begins with another list, such as with its last balance, nobody knows.
   const isPlain = findReferences(formula).every(
     ({ sheet, isRange, first }) => isRange || first.isRowFixed || (!sheet && first.row === model),
   );
-  return isPlain && isOfRow(formula, model) ? `=${asInRow(formula, model, row, change)}` : '';
+  return isPlain && isOfRow(formula, model) ? `=${formulaInRow(formula, model, row, change)}` : '';
 }
 
-/** By cell. The first entry so far may be among them, since it now has one before it. */
-export function fillCells(
+/** The first entry so far gets a formula too, where it now has one before it to go on from. */
+export function continueFormulas(
   cells: SheetCells,
   { given, below, count }: NewRows,
   place: ListPlace,
@@ -81,8 +81,8 @@ export function fillCells(
 const isArray = (cell: Element | undefined) =>
   cell !== undefined && childElements(cell, 'f')[0]?.getAttribute('t') === 'array';
 
-/** Writes those of `filled` that a list has so into the new rows. Answers the others. */
-export function fillArrays(
+/** Writes such formulas among `filled` into the new rows, and answers the others. */
+export function writeArrays(
   sheet: Document,
   { cells, modelOf }: ListPlace,
   filled: ReadonlyMap<string, string>,

@@ -1,10 +1,22 @@
-/** Puts rows into a sheet, or takes some out, and moves what lies below, wherever the workbook names it. */
+/**
+ * Puts rows into a sheet or takes some out, and moves what lies below, wherever the workbook names it.
+ * Whoever finds something wrong afterwards finds its rule here:
+ * - a row is refused: `refusals.ts`
+ * - a total misses a new row: `whatFormulasRead.ts`; one that names each cell, `sumsOfCells.ts`; all
+ *   totals of a list, `listOfNewRows.ts`, which says whether they count the row at all
+ * - a new row lacks a formula or has a wrong one: `formulasOfNewRows.ts`; in a column such as a balance,
+ *   `runningColumns.ts`
+ * - who shows the last balance elsewhere shows another one: `lastBalance.ts`
+ * - merged cells end too early or too late: `mergedCells.ts`
+ * - a name, chart, rule, filter or link is wrong: `namesChartsRules.ts`; a picture or note, `anchors.ts`
+ * - a remark of the answer is untrue: `changeRemarks.ts`, `notCountedIn.ts`, `alsoReadBy.ts`
+ */
 import { columnLetters, LAST_COLUMN } from '../../cells/cellRefs.ts';
 import { childElements } from '../../xmlParts.ts';
 import type { OtherChanges } from '../officeDocument.ts';
 import { moveShapes } from './anchors.ts';
 import { moveCellFormulas } from './existingFormulas.ts';
-import { fillArrays, fillCells } from './formulasOfNewRows.ts';
+import { writeArrays, continueFormulas } from './formulasOfNewRows.ts';
 import { findHeirs } from './lastBalance.ts';
 import { checkCovered, keepMerged, mergeNewRows } from './mergedCells.ts';
 import { movePlaces } from './namesChartsRules.ts';
@@ -16,21 +28,17 @@ import type { SheetCells } from '../sheetCells.ts';
 import { moveRows } from './rowElements.ts';
 import { readCells, type Workbook } from './workbook.ts';
 
-/** The sheets that a change may reach, by path. */
-type Sheets = ReadonlyMap<string, SheetCells>;
-
-/** Whatever read rows that went reads those beside them. */
+/** Formulas that read new rows, or rows beside those that went, have other results now. */
 const findRowsRead = ({ isInsertion, blocks, after }: RowChange) =>
   blocks.map(({ first, last }) => {
     const [top, bottom] = isInsertion ? [first, last] : [after(first) - 1 || 1, after(first)];
     return `A${top}:${columnLetters(LAST_COLUMN)}${bottom}`;
   });
 
-/** Moves all that the workbook says of cells. */
 async function applyChange(
   { file, parts, sheets: names, owners }: Workbook,
   path: string,
-  sheets: Sheets,
+  sheets: ReadonlyMap<string, SheetCells>,
   change: RowChange,
   running: readonly RunningColumn[],
   place?: ListPlace,
@@ -70,7 +78,7 @@ async function applyChange(
   return { parts: changed, cells: read };
 }
 
-/** Answers besides what is still to be written, by cell: what is given, and the list's formulas. */
+/** `texts` are still to be written, by cell: what is given, and the formulas of the list. */
 export async function insertRows(
   book: Workbook,
   path: string,
@@ -91,11 +99,11 @@ export async function insertRows(
   const running = findRunningColumns(cells, change, place.goesOn ? columns : []).filter(
     (one) => !given.has(one.column) || !isCalendar(book, cells, one),
   );
-  const filled = fillCells(cells, rows, place, change, running);
+  const filled = continueFormulas(cells, rows, place, change, running);
   const heirs = findHeirs([...sheets.values()], cells, running);
   const changes = await applyChange(book, path, sheets, { ...change, heirs }, running, place);
   mergeNewRows(sheet, rows, place);
-  const texts = fillArrays(sheet, place, filled);
+  const texts = writeArrays(sheet, place, filled);
   for (const { row, column, text } of rows.given) texts.set(columnLetters(column) + row, text);
   return { changes, texts };
 }

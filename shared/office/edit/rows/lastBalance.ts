@@ -45,7 +45,7 @@ export function findHeirs(
       return isBeside ? [column, read.first.column] : isSoFar ? [column] : [];
     });
     for (const own of new Set(goingOn)) add(own, row, before, place);
-    // Such as what is left of a budget, beside the total so far.
+    // Beside the total so far may stand what is left of a budget.
     for (const other of goingOn.length > 0 ? running : []) {
       const isReader = ownReferences(cells.formula(row, other.column)).some(
         (read) => !read.isRange && read.first.row === row && read.first.column === column,

@@ -1,4 +1,4 @@
-/** What new rows are to the list that they are put into. */
+/** Which list new rows belong to, whether its totals count them, and which row they take after. */
 import { isTotal } from '../totalRows.ts';
 import { findSummed, ownReferences, type SheetCells } from '../sheetCells.ts';
 
@@ -16,23 +16,21 @@ export interface NewRows {
 }
 
 export interface ListPlace {
-  /** Those of its sheet. */
   readonly cells: SheetCells;
-  /** On which side of the new rows their list lies: above may stand its heading, or another list. */
+  /** On which side of the new rows their list lies: above them may stand its heading, or another list. */
   readonly side: 'above' | 'below';
-  /** Its totals count them, since they are none themselves. */
+  /** Whether the totals of the list count the new rows, since these are no totals themselves. */
   readonly isCounted: boolean;
   /** New cells that sum up new rows above them, from `first` on. */
   readonly subtotals: readonly (NewCell & { readonly first: number })[];
   /** The row whose looks and formulas each of the new rows takes. */
   readonly modelOf: (row: number) => number;
-  /** All that the list has. */
   readonly columns: ReadonlySet<number>;
-  /** Whether its formulas go on in them. */
+  /** Whether the formulas of the list go on in the new rows. */
   readonly goesOn: boolean;
 }
 
-/** For a new group with its subtotal, the rows of the one above that look like its own. */
+/** A new group with its subtotal takes after the group above. Answers the row there for each new one. */
 function findGroupAbove(cells: SheetCells, below: number, subtotals: ListPlace['subtotals']) {
   const summed = subtotals
     .map(({ column }) => findSummed(cells.formula(below, column), column))
@@ -44,11 +42,6 @@ function findGroupAbove(cells: SheetCells, below: number, subtotals: ListPlace['
     return own && row < own.first ? summed.first - 1 : below - 1;
   };
 }
-
-type RowKinds = ReturnType<SheetCells['kinds']>;
-
-const isAlike = (one: RowKinds, other: RowKinds) =>
-  one.size === other.size && Array.from(one).every(([column, kind]) => other.get(column) === kind);
 
 /** Whether a row is the heading of the list below, or the total of another. */
 function isHeading(cells: SheetCells, row: number): boolean {
@@ -64,7 +57,8 @@ function isHeading(cells: SheetCells, row: number): boolean {
     return [...own].some(([column, kind]) => kind === 'number' && next.get(column) === 'number');
   }
   // Below a list of texts may stand a number.
-  const isEntry = own.size > 1 && [row - 1, row - 2].every((one) => isAlike(own, cells.kinds(one)));
+  const isLike = (one: number) => [...cells.kinds(one)].join() === [...own].join();
+  const isEntry = own.size > 1 && isLike(row - 1) && isLike(row - 2);
   return !holdsNumber && !isEntry && [...next.values()].includes('number');
 }
 

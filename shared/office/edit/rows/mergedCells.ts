@@ -10,7 +10,7 @@ import type { SheetCells } from '../sheetCells.ts';
 const coveredError = ({ row, column }: NewCell) =>
   new Error(`Leave out ${columnLetters(column)}${row}: a merged cell covers it.`);
 
-/** What stands for several rows does so for new ones among them. */
+/** New rows within a merged group have no cell of their own there. */
 export function checkCovered(sheet: Document, { below, given }: NewRows): void {
   for (const merge of xmlElements(sheet, 'mergeCell')) {
     const [[top, left], [bottom, right]] = parseCellRange(merge.getAttribute('ref') ?? '');
@@ -19,7 +19,7 @@ export function checkCovered(sheet: Document, { below, given }: NewRows): void {
   }
 }
 
-/** New rows are merged as those that they take after, and belong to what stands for several rows. */
+/** New rows are merged like those that they take after, and join a merged group that ends above. */
 export function mergeNewRows(sheet: Document, { below, count, given }: NewRows, place: ListPlace) {
   for (const merge of xmlElements(sheet, 'mergeCell')) {
     const range = merge.getAttribute('ref') ?? '';
@@ -46,7 +46,7 @@ export function mergeNewRows(sheet: Document, { below, count, given }: NewRows, 
   }
 }
 
-/** What stands for several rows stays when the first of them go. Answers where, by column and row. */
+/** A merged group keeps its content when its first rows go. Answers where it lies now, as `heirs`. */
 export function keepMerged(sheet: Document, cells: SheetCells, change: RowChange) {
   const kept = new Map<string, number>();
   const [sheetData] = xmlElements(sheet, 'sheetData');

@@ -1,9 +1,9 @@
-/** Moves what the parts of a workbook say of cells, apart from the formulas in them. */
+/** Moves whatever names cells outside of them: names, charts, rules, filters, links and merged cells. */
 import type { Attr, Document, Element } from '@xmldom/xmldom';
 import { findCellPlace, parseCellRange } from '../../cells/cellRefs.ts';
 import { childElements } from '../../xmlParts.ts';
 import { moveAnchor } from './anchors.ts';
-import { afterChange, type Home, isSameName } from './whatFormulasRead.ts';
+import { formulaAfter, type Home, isSameName } from './whatFormulasRead.ts';
 import { touches, movedRange, type RowChange, rowsAfter } from './rowNumbers.ts';
 import { GONE } from './sumsOfCells.ts';
 
@@ -13,14 +13,14 @@ const FORMULA_ATTRIBUTES =
   /^(?:location|textlink|fmlaLink|fmlaRange|linkedCell|listFillRange|cellRange)$/;
 const FORMULA_ELEMENTS =
   /^(?:f|formula[12]?|definedName|calculatedColumnFormula|totalsRowFormula|sqref)$/;
-/** They say what a window shows, and not what a cell is. */
+/** These elements say what a window shows, and not what a cell is. */
 const VIEWS = /^(?:selection|pane|sheetView|dimension)$/;
 
 interface Part {
   readonly change: RowChange;
-  /** The one to which the part belongs. */
+  /** The name of the sheet to which the part belongs. */
   readonly sheet: string | undefined;
-  /** What would be left without the cells that it reads. */
+  /** Gets the names of what would lose the cells that it reads. */
   readonly losers: string[];
   isChanged: boolean;
 }
@@ -95,7 +95,7 @@ function moveAttribute(part: Part, element: Element, attribute: Attr, home: Home
   const isPlace = isOwn && PLACES.test(name ?? '');
   if (!isFormula && !isPlace) return false;
   const moved = isFormula
-    ? afterChange(value, part.change, home)
+    ? formulaAfter(value, part.change, home)
     : movedPlaces(part, element, value);
   if (moved === value || (!moved && VIEWS.test(element.localName ?? ''))) return false;
   part.isChanged = true;
@@ -128,7 +128,7 @@ function moveText(part: Part, element: Element, home: Home): void {
   const text = element.textContent ?? '';
   const isPlace = element.localName === 'sqref' && !text.includes('!');
   if (isPlace && !isSameName(part.sheet, part.change.sheet)) return;
-  const moved = isPlace ? movedPlaces(part, element, text) : afterChange(text, part.change, home);
+  const moved = isPlace ? movedPlaces(part, element, text) : formulaAfter(text, part.change, home);
   if (moved === text) return;
   part.isChanged = true;
   element.textContent = moved;
@@ -138,7 +138,7 @@ function moveText(part: Part, element: Element, home: Home): void {
   part.losers.push(name ? `the name ${name}` : 'a chart or rule');
 }
 
-/** Where pages break, and how many rows stay in sight. */
+/** Moves the breaks between pages, and the edge below the rows that stay in sight. */
 function moveView({ change }: Part, element: Element): void {
   if (element.localName === 'brk' && element.parentNode?.localName === 'rowBreaks') {
     const id = change.after(Number(element.getAttribute('id')) + 1) - 1;

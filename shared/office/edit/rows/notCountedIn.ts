@@ -1,4 +1,4 @@
-/** Which formulas count what stands beside new entries, but not these. */
+/** The remark "Not counted in": which formulas count what stands beside new entries, but not these. */
 import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
 import {
@@ -16,22 +16,21 @@ type Read = ReturnType<typeof findReferences>[number];
 /** A formula that may count entries. */
 interface Reader extends Place {
   readonly formula: string;
-  /** What it reads on the sheet with the entries. */
+  /** What the formula reads on the sheet with the entries. */
   readonly reads: readonly Read[];
-  /** Whether its column is filled with it. */
+  /** Whether the cell above or below has the same formula, filled down. */
   readonly isFilled: boolean;
-  /** Whether it sums up single cells. */
   readonly isSum: boolean;
 }
 
-/** As in `1500-B2-B3`, in whichever row it stands. */
+/** Costs are taken off one by one, as in `1500-B2-B3`. */
 const COSTS = /(-[A-Z]+)\d+\1\d/;
 
 /** `SUM(B2:D2)` goes on to the right, and all others downwards. */
 const isAcross = ({ first, last }: Reference) =>
   first.row === last.row && first.column < last.column;
 
-/** The cell of a range that a place lies right behind or before, if any. */
+/** The end of a range that a place lies right behind or before. */
 function findNeighbour(range: Reference, { row, column }: Place): Place | undefined {
   const ends = [range.first, range.last];
   if (isAcross(range)) {
@@ -42,7 +41,6 @@ function findNeighbour(range: Reference, { row, column }: Place): Place | undefi
   return end && isInside ? { row: end.row, column } : undefined;
 }
 
-/** Those that read cells of the sheet `own`. */
 const findReaders = (cells: SheetCells, own: string): Reader[] =>
   cells.formulas.flatMap(({ row, column, text: formula }) => {
     const isFilled = cells.goesOn(row, column) || cells.goesOn(row + 1, column);
@@ -50,7 +48,7 @@ const findReaders = (cells: SheetCells, own: string): Reader[] =>
     const reads = findReferences(formula).filter((read) => {
       const { sheet = cells.name, first, last, isRange } = read;
       const isFixed = first.isRowFixed && last.isRowFixed;
-      // In a column that is filled, a fixed cell is a setting, and others on the sheet belong to their rows.
+      // In a filled column, a fixed cell is a setting, and others on the sheet belong to their rows.
       const isApart = isFixed ? !isRange : isOwn && !isAcross(read);
       return sheet === own && !(isFilled && isApart);
     });
@@ -60,7 +58,6 @@ const findReaders = (cells: SheetCells, own: string): Reader[] =>
     return reads.length > 0 ? [{ row, column, formula, reads, isFilled, isSum }] : [];
   });
 
-/** The new entries of a sheet. */
 class Entries {
   readonly #cells: SheetCells;
   readonly #byRow: ReadonlyMap<number, readonly Place[]>;
@@ -75,26 +72,21 @@ class Entries {
     return ownReferences(formula).some((read) => covers(read, place));
   }
 
-  /** Of its own list: another may go on beside it. */
+  /** Whether the list of a cell has a total in that row. Another list may go on beside it. */
   #isTotal(place: Place): boolean {
     return this.#cells.isTotal(place.row, this.#cells.listColumns(place.row, [place]));
   }
 
-  /** Whether both are worked out in the same way, such as by SUM. */
-  #isAlike(one: Place, other: Place): boolean {
-    const [way, otherWay] = [one, other].map(({ row, column }) =>
-      this.#cells.formula(row, column).replace(/\(.*|\d/gs, ''),
-    );
-    return way === otherWay;
-  }
-
-  /** Whether an entry is what the cells of `range` are, up to that `beside` it. */
+  /** Whether an entry goes on with the cells that a formula reads, of which the nearest is `beside` it. */
   #continues(entry: Place, beside: Place, isLast: boolean): boolean {
     const isTotal = this.#isTotal(beside);
-    // A new total belongs to a sum of totals alone, and no average does.
-    if (this.#isTotal(entry) && !(isTotal && this.#isAlike(entry, beside))) return false;
+    const functionIn = ({ row, column }: Place) =>
+      this.#cells.formula(row, column).replace(/\(.*|\d/gs, '');
+    // A new total belongs to a sum of totals alone, and an average to none.
+    const isAlike = isTotal && functionIn(entry) === functionIn(beside);
+    if (this.#isTotal(entry) && !isAlike) return false;
     const goesOn = this.#reads(entry, beside);
-    // Who shows the last balance means whichever is the last.
+    // A formula that shows the last balance is to show whichever is the last.
     if (isLast) return goesOn && this.#cells.goesOn(entry.row, entry.column);
     // What comes above a total belongs to it.
     const isSum = findSummed(this.#cells.formula(beside.row, beside.column), beside.column);
@@ -105,7 +97,7 @@ class Entries {
     return !goesOn && (kind ? kind === own : own === 'number' && entry.row !== beside.row);
   }
 
-  /** Whether a new row has come under the total of the list that ends with `last`. Of two cells, it may be a tax. */
+  /** Whether a new row came under the total of the list that ends with `last`. Two cells may be a tax. */
   #isUnderTotal(row: number, last: number): boolean {
     const [own, other] = [this.#cells.kinds(row), this.#cells.kinds(last)];
     return (
@@ -116,7 +108,7 @@ class Entries {
     );
   }
 
-  /** Those beside a range, with its cell there. Who writes both knows what one is to the other. */
+  /** New entries beside a range, each with the next cell in it, unless both are new. */
   #findBeside(range: Read, { row: total }: Place, isAlone: boolean) {
     const { first, last, isRange } = range;
     const end = last.row + 1;
@@ -132,11 +124,11 @@ class Entries {
     return isUnder ? [...found, { entry: { ...last, row: end + 1 }, beside: last }] : found;
   }
 
-  /** Whether any belong to what a formula reads, but neither it nor one that does the same counts them. */
+  /** Whether new entries belong to what a formula reads, but neither it nor one like it counts them. */
   areLeftOutBy(reader: Reader, alike: readonly Reader[] = [reader]): boolean {
     const isCounted = (entry: Place) =>
       alike.some(({ reads }) =>
-        // Also through another formula, such as the total of a group.
+        // Another formula may count an entry, such as the total of a group that this one reads.
         reads.some(
           (read) => covers(read, entry) || (!read.isRange && this.#reads(read.first, entry)),
         ),
@@ -154,7 +146,7 @@ class Entries {
   }
 }
 
-/** By their places, such as `Sums!B2:B9 =…` for those that fill a column of another sheet than `own`. */
+/** Formulas that fill a column are named together, such as `Sums!B2:B9 =…`. */
 export function nameFormulas(found: readonly Place[], cells: SheetCells, own: SheetCells) {
   const sheet = cells === own ? '' : `${cells.name}!`;
   const keys = new Set(found.map(({ row, column }) => `${column} ${row}`));
@@ -179,11 +171,11 @@ export function findOverlooking(
   const named = Array.from(names).filter(([name, formula]) => {
     const reads = findReferences(formula).filter(({ sheet }) => sheet === own.name);
     const reader = { row: 0, column: 0, formula, reads, isFilled: false, isSum: false };
-    // Such as what is printed.
+    // Names that spreadsheets give themselves say what is printed or filtered.
     return !name.includes('_xlnm') && entries.areLeftOutBy(reader);
   });
   const found = sheets.flatMap((cells) => {
-    // Each week may have its total.
+    // The totals of several weeks are alike, and an entry counts in one of them.
     const alike = Map.groupBy(
       findReaders(cells, own.name),
       ({ column, formula }) => column + formula.replace(/\d+/g, ''),

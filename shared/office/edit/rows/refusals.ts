@@ -1,4 +1,4 @@
-/** Where rows can't come or go. */
+/** Refuses rows that can't come or go without damage. */
 import type { Document } from '@xmldom/xmldom';
 import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { xmlElements } from '../../xmlParts.ts';
@@ -31,7 +31,7 @@ export function checkTables({ parts, owners }: Workbook, path: string, change: R
   }
 }
 
-/** Beside a total of old and new rows, those that stand already would have to count only some of the new. */
+/** Beside a total of old and new rows, nobody knows which of the new ones older totals should count. */
 export function checkTotals(cells: SheetCells, { below, given }: NewRows): void {
   const total = given.find(({ row, column, text }) => {
     const summed = findSummed(text, column);
@@ -66,7 +66,7 @@ export function checkGap(cells: SheetCells, { below, given }: NewRows): void {
   }
 }
 
-/** The columns from those that formulas of a row read there up to their own. */
+/** The columns between the formulas of a row and what they read there: these belong together. */
 function findJoined(cells: SheetCells, row: number): Set<number> {
   const joined = new Set<number>();
   for (const column of cells.kinds(row).keys()) {

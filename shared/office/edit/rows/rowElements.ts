@@ -1,4 +1,4 @@
-/** Takes rows out of a sheet, or puts new ones in that look like their list. */
+/** Takes rows out of a sheet, or puts empty ones in that look like those of their list. */
 import type { Element } from '@xmldom/xmldom';
 import { LAST_ROW } from '../../cells/cellRefs.ts';
 import { childElements } from '../../xmlParts.ts';

@@ -1,4 +1,4 @@
-/** Where a cell lies once rows have come or gone. */
+/** Which numbers rows have once others have come or gone, and where ranges begin and end then. */
 import { findCellPlace, LAST_ROW, parseCellRange } from '../../cells/cellRefs.ts';
 
 export interface RowBlock {
@@ -7,20 +7,19 @@ export interface RowBlock {
 }
 
 export interface RowChange {
-  /** The name of the sheet. */
   readonly sheet: string;
   readonly isInsertion: boolean;
-  /** The new place of a row. For one that goes, that of the next which stays. */
+  /** The new number of a row. A row that goes has that of the next which stays. */
   readonly after: (row: number) => number;
   readonly isGone: (row: number) => boolean;
-  /** The new rows, by their new numbers, or those that go. */
+  /** New rows have their new numbers here, and rows that go their old ones. */
   readonly blocks: readonly RowBlock[];
-  /** A range that ends above the new rows takes them in, or one that begins below them. */
+  /** Whether ranges take in the new rows that end above them, or those that begin below them. */
   readonly grows?: 'above' | 'below' | undefined;
-  /** Those of the list that gets new rows: another may lie beside it. */
+  /** The columns of the list that gets new rows: another list may lie beside it. */
   readonly columns?: ReadonlySet<number>;
-  /** By column and row: where a cell lies afterwards that stands for one which doesn't itself. */
-  readonly heirs: ReadonlyMap<string, number>;
+  /** Who reads a last balance reads the new one now: its row, by column and row of the old one. */
+  readonly heirs?: ReadonlyMap<string, number>;
 }
 
 const moved = (row: number, by: number) => Math.min(LAST_ROW, row + by);
@@ -31,7 +30,6 @@ export const insertion = (sheet: string, below: number, count: number): RowChang
   after: (row) => (row > below ? moved(row, count) : row),
   isGone: () => false,
   blocks: [{ first: below + 1, last: below + count }],
-  heirs: new Map(),
 });
 
 /** The blocks come from the top and leave rows between them. */
@@ -45,10 +43,9 @@ export const removal = (sheet: string, blocks: readonly RowBlock[]): RowChange =
     ),
   isGone: (row) => blocks.some(({ first, last }) => first <= row && row <= last),
   blocks,
-  heirs: new Map(),
 });
 
-/** One of which nothing is left ends above its beginning. */
+/** A range of which nothing is left ends above its beginning. */
 export function rowsAfter(
   { after, blocks, grows }: RowChange,
   first: number,
@@ -63,7 +60,7 @@ export function rowsAfter(
   return [top, endsThere ? last : after(last + 1) - 1];
 }
 
-/** A range such as B2:D9; empty when nothing of it is left. */
+/** Where a range such as B2:D9 lies now. The answer is empty when nothing of it is left. */
 export function movedRange(range: string, change: RowChange, mayGrow = false): string {
   if (!range.split(':').every(findCellPlace)) return range;
   const [[first], [last]] = parseCellRange(range);
@@ -76,7 +73,7 @@ export function movedRange(range: string, change: RowChange, mayGrow = false): s
     : `${start}${top}`;
 }
 
-/** Whether rows come within these, or some of these go. */
+/** Whether rows come between `top` and `bottom`, or some of these rows go. */
 export const touches = ({ isInsertion, blocks }: RowChange, top: number, bottom: number): boolean =>
   top <= bottom &&
   blocks.some(({ first, last }) => first <= bottom && top <= (isInsertion ? first - 1 : last));

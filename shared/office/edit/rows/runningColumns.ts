@@ -12,7 +12,7 @@ interface FilledColumn {
   /** The cells that keep their places. */
   readonly first: number;
   readonly last: number;
-  /** With what they read besides, such as an opening balance. */
+  /** The same cells with those that they read besides, such as an opening balance. */
   readonly top: number;
   readonly bottom: number;
   /** How far from its own row a formula reads. */
@@ -27,7 +27,7 @@ export interface RunningColumn extends FilledColumn {
   readonly end: number;
 }
 
-/** Each is one more than the one before. */
+/** Where a list is numbered, each cell adds 1 to the one before. */
 const COUNTS = /\+ *1\b(?!\.)/;
 
 const readsBeside = (formula: string, row: number, column: number) =>
@@ -121,7 +121,7 @@ export function isCalendar(
 
 const NEAR = [0, 1, 2, 3, -1, -2, -3, -4];
 
-/** Those of `columns` in which rows come or go. */
+/** Answers the running ones among `columns` in which rows come or go. */
 export function findRunningColumns(
   cells: SheetCells,
   change: RowChange,

@@ -3,7 +3,7 @@ import { findReferences } from '../../formulas/formulaSyntax.ts';
 import type { ListPlace } from './listOfNewRows.ts';
 import type { RowBlock } from './rowNumbers.ts';
 
-/** What a reference to cells that went becomes. */
+/** Spreadsheets write this in place of a reference to cells that have gone. */
 export const GONE = '#REF!';
 
 const CELL = String.raw`(?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]+\$?\d+`;
@@ -12,11 +12,11 @@ const SUM = new RegExp(`^(?:${TERM}(?:[-+]${TERM})+|SUM\\(${CELL}(?:,${CELL})*\\
 
 export const isSumOfCells = (formula: string): boolean => SUM.test(formula);
 
-/** Does without what is gone. */
+/** Leaves the cells out of a sum that have gone. */
 export function withoutGone(formula: string): string {
   const sum = /\bSUM\(([^()]*)\)/gi;
   const plain = formula.replace(/'[^'+,()]*'/g, '').replace(sum, '$1');
-  // `B9-B2` is a difference, and no sum of what costs leave.
+  // `B9-B2` is a difference, but `B9-B2-B3` is what costs leave.
   const isDifference = plain.split('-').length === 2;
   if (isDifference || /[*/^&=<>"'(]|(?:^|[-+,])[\d.]/.test(plain)) return formula;
   const isKept = (part: string) => !part.endsWith(GONE);

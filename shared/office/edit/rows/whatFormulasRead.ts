@@ -1,4 +1,4 @@
-/** How a formula reads once rows have come or gone. */
+/** Which cells a formula reads once rows have come or gone, and whether a total takes new ones in. */
 import { findCellPlace, LAST_ROW } from '../../cells/cellRefs.ts';
 import { findReferences, replaceReferences } from '../../formulas/formulaSyntax.ts';
 import { type RowChange, rowsAfter } from './rowNumbers.ts';
@@ -6,27 +6,31 @@ import { GONE, withoutGone } from './sumsOfCells.ts';
 
 /** Where a formula stands. */
 export interface Home {
-  /** That of references without one. */
+  /** The sheet of references that name none. */
   readonly sheet: string | undefined;
-  /** Its row before, if it stands in a cell of the changed sheet. */
+  /** The old row of a formula in a cell of the changed sheet. */
   readonly row?: number | undefined;
-  /** That of such a cell. */
   readonly column?: number | undefined;
-  /** Whether its column is filled with it. */
+  /** Whether the cell above or below has the same formula, filled down. */
   readonly isFilled?: boolean | undefined;
   /** The new number of a row that `$` has not fixed, where it doesn't move with its cell. */
   readonly rowOf?: ((row: number) => number | undefined) | undefined;
-  /** An empty row would show there. */
+  /** A chart would show an empty row. */
   readonly isChart?: boolean;
-  /** Of one cell, a name stays that of one. */
+  /** The name of a single cell never grows. */
   readonly isName?: boolean;
 }
 
 export const isSameName = (one: string | undefined, other: string): boolean =>
   one?.toLowerCase() === other.toLowerCase();
 
-/** Cells as they are referred to afterwards, such as `B$2:B9`. */
-function movedCells(cells: string, change: RowChange, home: Home, isBeginning: boolean): string {
+/** What a reference such as `B$2:B9` is afterwards. */
+function referenceAfter(
+  cells: string,
+  change: RowChange,
+  home: Home,
+  isBeginning: boolean,
+): string {
   const written = cells.match(/\$?\d+/g) ?? [];
   const [first, last = first] = written.map((row) => Number(row.replace('$', '')));
   if (!first || !last) return cells;
@@ -36,7 +40,7 @@ function movedCells(cells: string, change: RowChange, home: Home, isBeginning: b
   }
   const heir = cells.includes(':') || own[0] ? undefined : findHeir(cells, change, home);
   if (heir) return cells.replace(/\d+/, String(heir));
-  // Of a list with one row, B2:B2 is all of a column, and B2:D2 is that row.
+  // B2:B2 is a column of a list that has one row so far, but B2:D2 is that row.
   const isColumn = /^\$?([A-Z]+)\$?\d+:\$?\1\$?\d+$/i.test(cells);
   // `SUM(B$2:B9)` in row 9 is the total so far. Beside the list, `SUM(B2:B9)` is that of all, and so
   // is one beside its first entry; beside the last, it may be that of a week.
@@ -62,14 +66,14 @@ function isOfList(cells: string, { columns }: RowChange): boolean {
 
 function findHeir(cell: string, { heirs }: RowChange, home: Home): number | undefined {
   const [row, column] = findCellPlace(cell.replaceAll('$', '').toUpperCase()) ?? [];
-  return row === home.row ? undefined : heirs.get(`${column} ${row}`);
+  return row === home.row ? undefined : heirs?.get(`${column} ${row}`);
 }
 
-export function afterChange(formula: string, change: RowChange, home: Home): string {
+export function formulaAfter(formula: string, change: RowChange, home: Home): string {
   const moved = replaceReferences(formula, (cells, sheet = home.sheet, isBeginning) => {
     const isSeveral = sheet?.includes(':') && !sheet.startsWith('[');
     if (!isSeveral && !isSameName(sheet, change.sheet)) return cells;
-    const places = movedCells(cells, change, home, isBeginning);
+    const places = referenceAfter(cells, change, home, isBeginning);
     if (isSeveral && places !== cells) {
       throw new Error(`No row can come or go there: a formula reads ${sheet}!${cells}.`);
     }
@@ -81,8 +85,8 @@ export function afterChange(formula: string, change: RowChange, home: Home): str
   return new Set(columns).size === 1 ? withoutGone(moved) : moved;
 }
 
-/** The formula of one row as another has it: what it reads there and up to `reach` rows away moves along. */
-export function asInRow(
+/** Gives a row the formula of another: what this reads up to `reach` rows away moves along. */
+export function formulaInRow(
   formula: string,
   from: number,
   to: number,
@@ -91,5 +95,5 @@ export function asInRow(
 ): string {
   const rowOf = (row: number) =>
     Math.abs(row - from) <= Math.max(1, reach) ? row + to - from : undefined;
-  return afterChange(formula, change, { sheet: change.sheet, row: from, rowOf });
+  return formulaAfter(formula, change, { sheet: change.sheet, row: from, rowOf });
 }

@@ -13,7 +13,7 @@ import { readRequiredPart } from '../editablePackage.ts';
 import { spellOutFormulas } from '../sharedFormulas.ts';
 import { SheetCells } from '../sheetCells.ts';
 
-/** No cell is named in these. */
+/** These parts name no cells. */
 const UNTOUCHED =
   /^xl\/(?:sharedStrings|styles|metadata|calcChain|theme\/|externalLinks\/|richData\/|pivotCache\/pivotCacheRecords|persons\/|media\/)/;
 

@@ -10,7 +10,7 @@ import {
   valuesIn,
 } from '../formulaValues.ts';
 
-/** What a function is given. Nothing is worked out before it is asked for. */
+/** Nothing that a function is given is worked out before it asks for it. */
 export interface Arguments {
   readonly count: number;
   readonly at: { readonly row: number; readonly column: number };
@@ -18,7 +18,7 @@ export interface Arguments {
   readonly takesRanges: boolean;
   readonly isGiven: (index: number) => boolean;
   readonly value: (index: number) => Value;
-  /** A range stays one. */
+  /** Here a range stays a range. */
   readonly operand: (index: number) => Operand;
   /** A single value becomes a range, and a calculation with ranges gives one. */
   readonly area: (index: number) => Area;

@@ -7,7 +7,6 @@ interface Tested {
   readonly fits: (value: Value) => boolean;
 }
 
-/** Ranges of one size with the condition for each. */
 function conditions(given: Arguments, from: number): Tested[] {
   const pairs = indexes(given, from)
     .filter((index) => (index - from) % 2 === 0)
@@ -22,7 +21,6 @@ const usedSize = (pairs: readonly Tested[]) => [
   most(pairs.map(({ area }) => area.usedWidth)),
 ];
 
-/** The places where all conditions hold, as far as the ranges are used. */
 function* matches(pairs: readonly Tested[]): Generator<[row: number, column: number]> {
   const [height = 0, width = 0] = usedSize(pairs);
   for (let row = 0; row < height; row++) {

@@ -19,7 +19,7 @@ import {
 
 const LAST_DAY = 2_958_465;
 
-/** The number of a day that spreadsheets know. */
+/** Refuses the number of a day that spreadsheets do not know. */
 function known(serial: number): number {
   if (!(serial >= 0 && serial < LAST_DAY + 1)) fail('#NUM!');
   // Spreadsheets count a 29 February 1900.
@@ -30,7 +30,7 @@ function known(serial: number): number {
 const day = (given: Arguments, index: number): Date =>
   toDate(Math.floor(known(number(given, index))));
 
-/** The same day some months later, or the last of a shorter month. */
+/** A shorter month has its last day in place of the same one. */
 function monthsLater(date: Date, months: number, isEnd = false): number {
   const [year, month] = [date.getUTCFullYear(), date.getUTCMonth() + months];
   const last = new Date(Date.UTC(year, month + 1, 0));
@@ -55,7 +55,7 @@ function dateDifference(given: Arguments): number {
   throw new UnknownResult();
 }
 
-/** Spreadsheets disagree on dates that stand there as texts. */
+/** Spreadsheets disagree on dates that stand in a range as texts. */
 function daysIn(area: Area): number[] {
   for (const value of valuesIn(area)) {
     if (typeof value === 'string' && readNumber(value).kind !== 'text') throw new UnknownResult();
@@ -63,7 +63,6 @@ function daysIn(area: Area): number[] {
   return numbersIn(area);
 }
 
-/** Tells the days that are neither part of a weekend nor among the holidays that were given. */
 function workdays(given: Arguments): (serial: number) => boolean {
   const free = new Set(given.isGiven(2) ? daysIn(given.area(2)) : []);
   return (serial) => toDate(serial).getUTCDay() % 6 !== 0 && !free.has(serial);
@@ -100,13 +99,13 @@ function weekday(given: Arguments): number {
   throw new UnknownResult();
 }
 
-/** The clock on the wall, as a spreadsheet counts. */
+/** A spreadsheet shows the clock on the wall, whatever the time zone. */
 function now(): number {
   const date = new Date();
   return toSerial(new Date(date.getTime() - date.getTimezoneOffset() * 60_000));
 }
 
-/** Its number has the time behind the point; there is none before the first day. */
+/** The number of a day has the time behind the point. No time lies before the first day. */
 function time(given: Arguments): Date {
   const serial = number(given, 0);
   return serial < 0 ? fail('#NUM!') : toDate(serial);

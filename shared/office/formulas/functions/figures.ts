@@ -62,7 +62,6 @@ const rounding =
   (given) =>
     rounded(number(given, 0), whole(given, 1), work);
 
-/** The last of the sorted values at or below a share of the way, and what lies on to the next. */
 function percentile(list: readonly number[], share: number): number {
   if (list.length === 0 || share < 0 || share > 1) fail('#NUM!');
   const ordered = sorted(list);

@@ -22,7 +22,7 @@ const caught =
     }
   };
 
-/** Of the value itself, errors among them. */
+/** Errors are values here, and do not end the formula. */
 const about =
   (holds: (value: Value) => boolean): FormulaFunction =>
   (given) => {

@@ -18,10 +18,10 @@ const turned = (area: Area): Area => ({
   at: (row, at) => area.at(at, row),
 });
 
-/** As a column, whichever way it lies. */
+/** A list may lie in a row or in a column. */
 const asList = (area: Area): Area => (area.width > 1 && area.height === 1 ? turned(area) : area);
 
-/** It stays a cell of its range, so that a sum passes over texts in it. */
+/** The cell stays one of its range, so that a sum passes over texts in it. */
 const cellOf = (area: Area, row: number, at: number): Area => ({
   height: 1,
   width: 1,
@@ -43,10 +43,9 @@ function findSame(wanted: Value, list: Area, hasWildcards = true): number {
   return fail('#N/A');
 }
 
-/** The values of one type in a list. */
 interface Ranking {
   readonly rows: readonly number[];
-  /** What ranks highest up to each of them, and lowest from it on: in a list in order, itself. */
+  /** The highest value up to each row, and the lowest from it on. In a list in order, both are its own. */
   readonly highest: readonly Value[];
   readonly lowest: readonly Value[];
 }
@@ -73,10 +72,10 @@ function rank(list: Area, type: string, order: number): Ranking {
   return { rows, highest, lowest: highestSoFar(values.reverse(), -order).reverse() };
 }
 
-/** By type and order. A formula that is filled down looks into the same list in each row. */
+/** A formula that is filled down looks into the same list in each row. */
 const rankings = new WeakMap<Area, Map<string, Ranking>>();
 
-/** With the order 1 the last that is not larger, with -1 the last not smaller. */
+/** Finds the last value that is not larger, or with the order -1 the last that is not smaller. */
 function findClose(wanted: Value, list: Area, order: number): number {
   if (wanted instanceof CellError) throw wanted;
   const type = typeof (wanted ?? 0);
@@ -105,7 +104,7 @@ function findClose(wanted: Value, list: Area, order: number): number {
 const findPlace = (wanted: Value, list: Area, order: number) =>
   order === 0 ? findSame(wanted, list) : findClose(wanted, list, order);
 
-/** Shown empty cells of a looked-up table count as 0. */
+/** An empty cell of a looked-up table counts as 0 where it is shown. */
 const lookUp =
   (turn: (area: Area) => Area): FormulaFunction =>
   (given) => {

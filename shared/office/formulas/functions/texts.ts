@@ -20,7 +20,7 @@ import {
   whole,
 } from './arguments.ts';
 
-/** Numbers in Chinese characters, and other parts that the library leaves out or shows in its own way. */
+/** The library leaves out some parts, such as numbers in Chinese characters, or shows them in its own way. */
 const UNKNOWN_FORMAT = /\[dbnum|上午|(?<!a)aaa(?!a)|^(?=.*aaaa).*(?:mmm|ddd|am\/pm)/i;
 
 function formatted(given: Arguments): string {
