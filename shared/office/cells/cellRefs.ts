@@ -1,4 +1,4 @@
-/** Both count from 1. */
+/** Rows and columns count from 1. */
 export type CellPlace = readonly [row: number, column: number];
 
 export const LAST_ROW = 1_048_576;

@@ -1,9 +1,9 @@
 import { readNumber } from '../formulas/textNumbers.ts';
 import { inPlainWidth } from '../plainWidth.ts';
 
-/** A year, a month and a day; "2026-12" and "3-2" may stand for anything. */
+/** A date has a year, a month and a day: "2026-12" and "3-2" may stand for anything. */
 const FULL_DATE = /^\d{4}(?:([-/])\d{1,2}\1\d{1,2}(?!\d)|年\d{1,2}月\d{1,2}日)/;
-/** With both digits of the minutes; "3:2" is a score. */
+/** A time has both digits of its minutes: "3:2" is a score. */
 const TIME = /\d:[0-5]\d(?!\d)/;
 /** Spreadsheets count a 29 February 1900, so earlier days would be off by one. */
 const FIRST_SOUND_DAY = 61;

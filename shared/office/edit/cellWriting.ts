@@ -89,7 +89,7 @@ const findInNextRow =
     return row && childElements(row, 'c').findLast((one) => one.getAttribute('r') === reference);
   };
 
-/** That of the row right above, if it is stored. */
+/** Both find nothing where the cell is not stored. */
 export const findCellAbove = findInNextRow('previousSibling', -1);
 export const findCellBelow = findInNextRow('nextSibling', 1);
 

@@ -14,6 +14,7 @@ import type { EditPage } from './editPage.ts';
 import { editSheets, type OtherChanges } from './officeDocument.ts';
 import { DATE_OR_AMOUNT, describeChange } from './rows/changeRemarks.ts';
 import { insertRows, removeRows } from './rows/insertAndRemove.ts';
+import type { NewCell } from './rows/listOfNewRows.ts';
 import type { RowBlock } from './rows/rowNumbers.ts';
 import { SheetCells } from './sheetCells.ts';
 import { readWorkbook } from './rows/workbook.ts';
@@ -51,7 +52,7 @@ function findSheet(sheets: readonly EditPage[], name: string | undefined): EditP
   );
 }
 
-/** As a person would type it into this cell. A spreadsheet would take 1e-7 for a text. */
+/** Answers what a person would type into the cell. A spreadsheet would take 1e-7 for a text. */
 function textOf(value: Value, cell: string): string {
   if (typeof value === 'boolean') return String(value).toUpperCase();
   if (typeof value === 'number') {
@@ -100,11 +101,6 @@ async function nameRows(file: OfficePackage, sheet: string, blocks: readonly Row
   return lines.join('; ').slice(0, LONGEST_NAME) || 'empty rows';
 }
 
-const placeOf = (cell: string) => {
-  const [row, column] = parseCellRef(cell);
-  return { row, column };
-};
-
 /**
  * How many cells change. Of few that were all filled, what gives way to what: the agent may have
  * named them by places that they no longer have.
@@ -112,12 +108,12 @@ const placeOf = (cell: string) => {
 function nameChanged(
   { fields, prefix }: EditPage,
   before: SheetCells,
-  texts: ReadonlyMap<string, string>,
+  places: readonly NewCell[],
 ): string {
-  const count = `${texts.size} cell${texts.size === 1 ? '' : 's'}`;
-  if (texts.size > 3) return count;
-  const replaced = Array.from(texts, ([cell, text]) => {
-    const { row, column } = placeOf(cell);
+  const count = `${places.length} cell${places.length === 1 ? '' : 's'}`;
+  if (places.length > 3) return count;
+  const replaced = places.map(({ row, column, text }) => {
+    const cell = columnLetters(column) + row;
     const formula = before.formula(row, column);
     const old = formula ? `=${formula}` : fields.find(({ id }) => id === prefix + cell)?.value;
     const isFilled = old && before.kinds(row).has(column);
@@ -137,18 +133,18 @@ async function write(
   const { name, prefix = '' } = sheet;
   const path = prefix.slice(0, -1);
   const before = new SheetCells(name, file.parts!.get(path)!, []);
-  const done = removed ?? nameChanged(sheet, before, texts);
-  const places = Array.from(texts, ([cell, text]) => ({ ...placeOf(cell), text }));
+  const places = Array.from(texts, ([cell, text]) => {
+    const [row, column] = parseCellRef(cell);
+    return { row, column, text };
+  });
+  const done = removed ?? nameChanged(sheet, before, places);
   const added = places.filter(({ row, column, text }) => text && !before.kinds(row).has(column));
-  const replaced = places
-    .map(({ row, column }) => ({ row, column, formula: before.formula(row, column) }))
-    .filter(({ formula }) => formula);
-  await editSheets(
-    file,
-    new Map(Array.from(texts, ([cell, text]) => [prefix + cell, text])),
-    true,
-    changes,
-  );
+  const replaced = places.flatMap(({ row, column }) => {
+    const formula = before.formula(row, column);
+    return formula ? { row, column, formula } : [];
+  });
+  const edits = new Map(Array.from(texts, ([cell, text]) => [prefix + cell, text]));
+  await editSheets(file, edits, true, changes);
   // A workbook that cannot be read can still have been changed.
   const shown = await readSheets(file).catch(() => []);
   const unknown = shown

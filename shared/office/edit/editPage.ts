@@ -1,14 +1,14 @@
 import type { ParagraphLook } from '../word/paragraphLooks.ts';
 
 export interface EditField extends ParagraphLook {
-  /** Unique in its document: the part's path, "#", and a text's number or a cell's reference. */
+  /** The path of the part, "#", and the number of a text or the reference of a cell. */
   readonly id: string;
   readonly value: string;
   /** How much of the text is struck out. */
   readonly struckOut?: string;
-  /** A cell that is shown but cannot be changed. */
+  /** The cell is shown but cannot be changed. */
   readonly locked?: boolean;
-  /** A cell that holds no number, whatever it looks like. */
+  /** The cell holds no number, whatever it looks like. */
   readonly isText?: boolean;
   /**
    * What a formula gives. Dates are texts here, since they stand like them, and without a stored

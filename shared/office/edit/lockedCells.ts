@@ -27,7 +27,7 @@ export const isProtected = (sheet: Document): boolean =>
 /** The references of the cells that must not change for where they lie, whatever they hold. */
 export function findLockedCells(sheet: Document, tables: readonly Document[]): Set<string> {
   const locked = new Set<string>();
-  // Counted with repeats, or one range named a thousand times would be walked a thousand times.
+  // Repeats count, since a range that is named a thousand times would be walked a thousand times.
   let count = 0;
   const lock = (first: CellPlace, last: CellPlace, skipped = 0) => {
     for (const reference of listCells(first, last, count).slice(skipped)) {

@@ -10,7 +10,7 @@ const DIVIDERS = new Set(
   'tab ptab br cr drawing fldChar fld fldSimple noBreakHyphen sym'.split(' '),
 );
 
-/** Text that reads as one piece. */
+/** The text of a group reads as one piece. */
 interface TextGroup {
   readonly text: string;
   readonly struckOut: string;

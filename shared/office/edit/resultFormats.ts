@@ -12,7 +12,6 @@ import { findCellAbove } from './cellWriting.ts';
 const USUAL = { date: '14', time: '20', hours: '46' };
 const EMPTY: Cell = { kind: 'empty', value: null };
 
-/** What a cell holds, as far as its format tells. */
 function readKind(cell: Element, styles: CellStyles): Cell {
   const isNumber = /^n?$/.test(cell.getAttribute('t') ?? '') && childElements(cell).length > 0;
   if (!isNumber) return EMPTY;

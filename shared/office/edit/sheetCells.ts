@@ -105,7 +105,6 @@ export class SheetCells {
     return isShared ? (this.#strings[Number(cell.textContent)] ?? '') : xmlText(cell);
   }
 
-  /** Whether a cell has the formula of the one above it, filled down. */
   goesOn(row: number, column: number): boolean {
     return goesOnFrom(this.formula(row - 1, column), this.formula(row, column));
   }

@@ -27,7 +27,7 @@ interface Match {
   readonly length: number;
 }
 
-/** Under a second of comparing. What is not told apart by then counts as rewritten. */
+/** So many steps take under a second. What is not told apart by then counts as rewritten. */
 const MOST_STEPS = 100_000_000;
 /** Any two sentences share a few words; as many as this were left standing on purpose. */
 const PHRASE_LETTERS = 15;

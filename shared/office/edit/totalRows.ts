@@ -36,15 +36,10 @@ function isNamedSummary(cells: readonly RowCell[]): boolean {
   const [label = '', ...others] = texts.filter(
     (text) => SUMMARY.test(text) || (WORD.test(text) && !PERIOD.test(text)),
   );
-  return (
-    texts.some((text) => TOTAL.test(text)) ||
-    (others.length === 0 &&
-      SUMMARY.test(label) &&
-      !cells.some(
-        ({ text, formula, above }) =>
-          DATE.test(text) || THIS_ROW.test(formula) || goesOnFrom(above, formula),
-      ))
-  );
+  const isEntry = ({ text, formula, above }: RowCell) =>
+    DATE.test(text) || THIS_ROW.test(formula) || goesOnFrom(above, formula);
+  const isSummary = others.length === 0 && SUMMARY.test(label) && !cells.some(isEntry);
+  return isSummary || texts.some((text) => TOTAL.test(text));
 }
 
 /**

@@ -12,16 +12,16 @@ export function createLike(model: Element, localName: string): Element {
   return model.ownerDocument!.createElementNS(model.namespaceURI, name);
 }
 
-/** Without it, office programs drop the blanks at both ends of the element's text. */
+/** Office programs drop the blanks at both ends of a text unless it says to keep them. */
 export function preserveSpace(element: Element): void {
   element.setAttributeNS(xmlNamespaceUri, 'xml:space', 'preserve');
 }
 
 export function writeXmlPart(zip: JSZip, path: string, document: Document): void {
-  // Written as it is, a carriage return would be read as a line feed.
+  // A carriage return that is written as it is would be read as a line feed.
   const text = new XMLSerializer().serializeToString(document).replaceAll('\r', '&#13;');
   if (hasForbiddenXmlCharacter(text)) throw new Error(UNSUPPORTED);
   parseXml(text, UNSUPPORTED);
-  // As bytes: the zip library would cut a text into pieces, also through a character.
+  // The zip library would cut a text into pieces, also through a character, but takes bytes whole.
   zip.file(path, new TextEncoder().encode(text), { createFolders: false });
 }

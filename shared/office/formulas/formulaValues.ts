@@ -1,6 +1,5 @@
 import { type Meanings, readNumber } from './textNumbers.ts';
 
-/** A spreadsheet shows an error such as #N/A instead of a result. */
 export class CellError extends Error {
   readonly code: string;
 
@@ -10,7 +9,7 @@ export class CellError extends Error {
   }
 }
 
-/** Thrown where a result would be a guess. */
+/** A formula ends with this where its result would be a guess. */
 export class UnknownResult extends Error {}
 
 /** A formula that is nested deeper, or grows longer, than anybody writes one is unknown, too. */
@@ -29,7 +28,7 @@ export interface Area {
   readonly width: number;
   readonly usedHeight: number;
   readonly usedWidth: number;
-  /** Both count from 0. */
+  /** Rows and columns count from 0 here. */
   readonly at: (row: number, column: number) => Value;
   readonly leftOut?: (row: number, column: number) => LeftOut | undefined;
 }
@@ -143,7 +142,7 @@ function compareTexts(one: string, other: string): number {
 const ranks = { number: 0, string: 1, boolean: 2 };
 type Filled = number | string | boolean;
 
-/** Below zero when `left` comes first: numbers, then texts, then truths. */
+/** The answer is below zero when `left` comes first. Numbers come before texts, and these before truths. */
 export function compare(left: Value, right: Value): number {
   if (left instanceof CellError) throw left;
   if (right instanceof CellError) throw right;
@@ -167,7 +166,7 @@ export function compare(left: Value, right: Value): number {
 export const subtract = (from: number, number: number): number =>
   compare(from, number) === 0 ? 0 : from - number;
 
-/** Texts with `*` and `?` as in a search; `~` takes their meaning away. */
+/** In a search, `*` and `?` stand for any signs, and `~` takes their meaning away. */
 export function wildcardPattern(text: string): RegExp {
   const parts = [''];
   for (const [all, literal = all, wild] of text.matchAll(/~([*?~])|([*?])|[^]/gu)) {
@@ -182,7 +181,7 @@ export function wildcardPattern(text: string): RegExp {
   return new RegExp(`^${first}${between.join('')}${end}$`, 'isu');
 }
 
-/** Up to here, in October 1954, a number in a condition is hardly meant as a day. */
+/** This is a day in October 1954. A smaller number in a condition is hardly meant as a day. */
 const FIRST_LIKELY_DAY = 20_000;
 
 const signs: Readonly<Record<string, (order: number) => boolean>> = {
@@ -229,7 +228,7 @@ export function condition(criterion: Value): (value: Value) => boolean {
   };
 }
 
-/** The answer that holds however a text is read. */
+/** Answers what holds however a text is read. */
 function agreed(readers: number, holds: (reader: number) => boolean): boolean {
   const first = holds(0);
   for (let reader = 1; reader < readers; reader++) {

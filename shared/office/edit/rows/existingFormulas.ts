@@ -62,8 +62,7 @@ export function moveCellFormulas(
       if (!moved && styleOf(cell) === '0') cell.parentNode!.removeChild(cell);
       continue;
     }
-    const [rows] = change.blocks;
-    const text = withNewTerms(moved.slice(1), cells.name, rows!, place);
+    const text = withNewTerms(moved.slice(1), cells.name, change.blocks[0]!, place);
     if (text.includes(GONE) && !old.includes(GONE)) losers.push(reference);
     const isShorter =
       !change.isInsertion &&

@@ -18,7 +18,7 @@ import { moveShapes } from './anchors.ts';
 import { moveCellFormulas } from './existingFormulas.ts';
 import { writeArrays, continueFormulas } from './formulasOfNewRows.ts';
 import { findHeirs } from './lastBalance.ts';
-import { checkCovered, keepMerged, mergeNewRows } from './mergedCells.ts';
+import { keepMerged, mergeNewRows } from './mergedCells.ts';
 import { movePlaces } from './namesChartsRules.ts';
 import { findListPlace, type ListPlace, type NewRows } from './listOfNewRows.ts';
 import { checkGap, checkRemoval, checkTables, checkTotals } from './refusals.ts';
@@ -94,7 +94,6 @@ export async function insertRows(
   checkTables(book, path, change);
   checkTotals(cells, rows);
   checkGap(cells, rows);
-  checkCovered(sheet, rows);
   const given = new Set(rows.given.map(({ column }) => column));
   const running = findRunningColumns(cells, change, place.goesOn ? columns : []).filter(
     (one) => !given.has(one.column) || !isCalendar(book, cells, one),

@@ -10,20 +10,13 @@ import type { SheetCells } from '../sheetCells.ts';
 const coveredError = ({ row, column }: NewCell) =>
   new Error(`Leave out ${columnLetters(column)}${row}: a merged cell covers it.`);
 
-/** New rows within a merged group have no cell of their own there. */
-export function checkCovered(sheet: Document, { below, given }: NewRows): void {
-  for (const merge of xmlElements(sheet, 'mergeCell')) {
-    const [[top, left], [bottom, right]] = parseCellRange(merge.getAttribute('ref') ?? '');
-    const covered = given.find(({ column }) => left <= column && column <= right);
-    if (covered && top <= below && below < bottom) throw coveredError(covered);
-  }
-}
-
 /** New rows are merged like those that they take after, and join a merged group that ends above. */
 export function mergeNewRows(sheet: Document, { below, count, given }: NewRows, place: ListPlace) {
   for (const merge of xmlElements(sheet, 'mergeCell')) {
     const range = merge.getAttribute('ref') ?? '';
     const [[top, left], [bottom, right]] = parseCellRange(range);
+    const within = given.find(({ column }) => left <= column && column <= right);
+    if (within && top <= below && below + count < bottom) throw coveredError(within);
     if (bottom === below && top < bottom) {
       const next = given.find(({ column }) => column === left)?.row ?? below + count + 1;
       merge.setAttribute('ref', range.replace(/\d+$/, String(next - 1)));

@@ -22,12 +22,10 @@ export interface RowChange {
   readonly heirs?: ReadonlyMap<string, number>;
 }
 
-const moved = (row: number, by: number) => Math.min(LAST_ROW, row + by);
-
 export const insertion = (sheet: string, below: number, count: number): RowChange => ({
   sheet,
   isInsertion: true,
-  after: (row) => (row > below ? moved(row, count) : row),
+  after: (row) => (row > below ? Math.min(LAST_ROW, row + count) : row),
   isGone: () => false,
   blocks: [{ first: below + 1, last: below + count }],
 });

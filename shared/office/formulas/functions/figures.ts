@@ -167,7 +167,7 @@ const ofAll =
   (given) =>
     work(numbers(given));
 
-/** Upwards or downwards to a multiple. */
+/** Rounds upwards or downwards to a multiple. */
 const toMultiple =
   (work: (scaled: number) => number): FormulaFunction =>
   (given) => {
