@@ -17,11 +17,13 @@ export function findMisled(
   sheets: readonly SheetCells[],
   { all, replaced }: ChangedCells,
 ): string[] {
+  const changed = new Set(all.map(({ row, column }) => `${column} ${row}`));
   const readNow = ({ row, column }: Place) => ownReferences(own.formula(row, column));
   const isRead = (old: string, now: readonly Reference[]) =>
     ownReferences(old).some(({ first }) => now.some((read) => covers(read, first)));
   // A column that comes before others may read what they read.
   const isPushed = ({ row, column, formula }: ChangedCells['replaced'][0]) =>
+    changed.has(`${column + 1} ${row}`) &&
     own.formula(row, column + 1) === movedFormula(formula, 0, 1);
   const gone = replaced.filter(
     (place) => isPushed(place) || !isRead(place.formula, readNow(place)),
@@ -29,7 +31,6 @@ export function findMisled(
   if (gone.length === 0) return [];
   const now = all.flatMap(readNow);
   const moved = gone.filter(({ formula }) => isRead(formula, now));
-  const changed = new Set(all.map(({ row, column }) => `${column} ${row}`));
   const left = own.formulas.filter(({ row, column }) => !changed.has(`${column} ${row}`));
   /** Whether another column has come where the formulas of a range stood. */
   const hasMoved = (range: Reference) =>
