@@ -485,17 +485,24 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
   ],
   [
     'another month comes before the sums, which are read elsewhere',
-    ['=C4 | =D3', 'May | June | Sum', '5 | 6 | =SUM(A3:B3) | =C3*2', ' |  | =SUM(C3:C3)'],
+    [
+      '=C4 | =MAX(D3:D3)',
+      'May | June | Sum | Twice',
+      '5 | 6 | =SUM(A3:B3) | =C3*2',
+      ' |  | =SUM(C3:C3)',
+    ],
     {
       cells: [
         { cell: 'C2', value: 'July' },
+        { cell: 'D2', value: 'Sum' },
+        { cell: 'E2', value: 'Twice' },
         { cell: 'C3', value: 7 },
         { cell: 'D3', value: '=SUM(A3:C3)' },
         { cell: 'E3', value: '=D3*2' },
         { cell: 'D4', value: '=SUM(D3:D3)' },
       ],
     },
-    ['Results: D3 18, E3 36, D4 18', 'Also read by: A1 =C4, B1 =D3'],
+    ['Results: D3 18, E3 36, D4 18', 'Also read by: A1 =C4, B1 =MAX(D3:D3)'],
   ],
   [
     'an amount is written as no cell there shows it',

@@ -12,9 +12,9 @@ import { type OfficePackage, withOwnBudget } from '../officePackage.ts';
 import { NOT_CALCULATED, readSheetRows } from '../officeText.ts';
 import type { EditPage } from './editPage.ts';
 import { editSheets, type OtherChanges } from './officeDocument.ts';
+import type { ChangedCell } from './rows/alsoReadBy.ts';
 import { DATE_OR_AMOUNT, describeChange } from './rows/changeRemarks.ts';
 import { insertRows, removeRows } from './rows/insertAndRemove.ts';
-import type { NewCell } from './rows/listOfNewRows.ts';
 import type { RowBlock } from './rows/rowNumbers.ts';
 import { SheetCells } from './sheetCells.ts';
 import { readWorkbook } from './rows/workbook.ts';
@@ -105,21 +105,13 @@ async function nameRows(file: OfficePackage, sheet: string, blocks: readonly Row
  * How many cells change. Of few that were all filled, what gives way to what: the agent may have
  * named them by places that they no longer have.
  */
-function nameChanged(
-  { fields, prefix }: EditPage,
-  before: SheetCells,
-  places: readonly NewCell[],
-): string {
-  const count = `${places.length} cell${places.length === 1 ? '' : 's'}`;
-  if (places.length > 3) return count;
-  const replaced = places.map(({ row, column, text }) => {
-    const cell = columnLetters(column) + row;
-    const formula = before.formula(row, column);
-    const old = formula ? `=${formula}` : fields.find(({ id }) => id === prefix + cell)?.value;
-    const isFilled = old && before.kinds(row).has(column);
-    return isFilled ? `${cell} ${old.slice(0, 50)} → ${text.slice(0, 50) || '""'}` : undefined;
-  });
-  return replaced.every(Boolean) ? replaced.join(', ') : count;
+function nameChanged(cells: readonly ChangedCell[]): string {
+  const replaced = cells.flatMap(({ row, column, text, old }) =>
+    old ? `${columnLetters(column)}${row} ${old.slice(0, 50)} → ${text.slice(0, 50) || '""'}` : [],
+  );
+  const isTold = cells.length <= 3 && replaced.length === cells.length;
+  const count = `${cells.length} cell${cells.length === 1 ? '' : 's'}`;
+  return (isTold && replaced.join(', ')) || count;
 }
 
 /** Writes the texts into their cells. Where rows were removed, the answer begins with these. */
@@ -130,19 +122,18 @@ async function write(
   changes?: OtherChanges,
   removed?: string,
 ): Promise<Answer> {
-  const { name, prefix = '' } = sheet;
+  const { name, prefix = '', fields } = sheet;
   const path = prefix.slice(0, -1);
   const before = new SheetCells(name, file.parts!.get(path)!, []);
+  const values = new Map(fields.map(({ id, value }) => [id, value]));
   const places = Array.from(texts, ([cell, text]) => {
     const [row, column] = parseCellRef(cell);
-    return { row, column, text };
-  });
-  const done = removed ?? nameChanged(sheet, before, places);
-  const added = places.filter(({ row, column, text }) => text && !before.kinds(row).has(column));
-  const replaced = places.flatMap(({ row, column }) => {
     const formula = before.formula(row, column);
-    return formula ? { row, column, formula } : [];
+    const value = before.kinds(row).has(column) ? values.get(prefix + cell) : undefined;
+    return { row, column, text, old: formula ? `=${formula}` : value };
   });
+  const done = removed ?? nameChanged(places);
+  const added = places.filter(({ row, column, text }) => text && !before.kinds(row).has(column));
   const edits = new Map(Array.from(texts, ([cell, text]) => [prefix + cell, text]));
   await editSheets(file, edits, true, changes);
   // A workbook that cannot be read can still have been changed.
@@ -153,10 +144,11 @@ async function write(
   const detail =
     unknown > 0 ? `${done}; formulas not recalculated until Excel opens it: ${unknown}` : done;
   const isPlain = places.every(({ text }) => !text.startsWith('=') && !DATE_OR_AMOUNT.test(text));
-  if (added.length + replaced.length === 0 && isPlain) return { detail, remarks: [] };
+  const isFormulaGone = places.some(({ old }) => old?.startsWith('='));
+  if (added.length === 0 && isPlain && !isFormulaGone) return { detail, remarks: [] };
   // What cannot be read besides keeps no change from being written.
   const remarks = await readWorkbook(file)
-    .then((book) => describeChange(book, path, shown, { all: places, added, replaced }))
+    .then((book) => describeChange(book, path, shown, { all: places, added }))
     .catch(() => []);
   return { detail, remarks };
 }

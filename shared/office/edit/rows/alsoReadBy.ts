@@ -1,55 +1,64 @@
 /** The remark "Also read by": which formulas read a result that gave way or stands elsewhere now. */
-import { findReferences, movedFormula, type Reference } from '../../formulas/formulaSyntax.ts';
+import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
 import { nameFormulas } from './notCountedIn.ts';
 import { covers, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 
-export interface ChangedCells {
-  readonly all: readonly Place[];
-  /** The cells that were empty before. */
-  readonly added: readonly Place[];
-  /** The formulas that were written over. */
-  readonly replaced: readonly (Place & { readonly formula: string })[];
+export interface ChangedCell extends Place {
+  readonly text: string;
+  /** Nothing stood in an empty cell. */
+  readonly old: string | undefined;
+}
+
+/** The columns that another one has pushed aside, by their headings: these stand in the next column now. */
+function findPushed(own: SheetCells, all: readonly ChangedCell[]): Place[] {
+  const texts = new Map(all.map(({ row, column, text }) => [`${column} ${row}`, text]));
+  return all.filter(
+    ({ row, column, old }) =>
+      old !== undefined &&
+      texts.get(`${column + 1} ${row}`) === old &&
+      own.kinds(row).get(column + 1) === 'text' &&
+      !own.kinds(row - 1).has(column),
+  );
 }
 
 /** Formulas of all `sheets` may read the changed one, `own`. */
 export function findMisled(
   own: SheetCells,
   sheets: readonly SheetCells[],
-  { all, replaced }: ChangedCells,
+  all: readonly ChangedCell[],
 ): string[] {
   const changed = new Set(all.map(({ row, column }) => `${column} ${row}`));
   const readNow = ({ row, column }: Place) => ownReferences(own.formula(row, column));
   const isRead = (old: string, now: readonly Reference[]) =>
     ownReferences(old).some(({ first }) => now.some((read) => covers(read, first)));
-  // A column that comes before others may read what they read.
-  const isPushed = ({ row, column, formula }: ChangedCells['replaced'][0]) =>
-    changed.has(`${column + 1} ${row}`) &&
-    own.formula(row, column + 1) === movedFormula(formula, 0, 1);
-  const gone = replaced.filter(
-    (place) => isPushed(place) || !isRead(place.formula, readNow(place)),
+  const gone = all.filter(
+    (place) => place.old?.startsWith('=') && !isRead(place.old, readNow(place)),
   );
-  if (gone.length === 0) return [];
+  const pushed = findPushed(own, all);
+  if (gone.length + pushed.length === 0) return [];
   const now = all.flatMap(readNow);
-  const moved = gone.filter(({ formula }) => isRead(formula, now));
+  const moved = gone.filter(({ old }) => isRead(old!, now));
   const left = own.formulas.filter(({ row, column }) => !changed.has(`${column} ${row}`));
-  /** Whether another column has come where the formulas of a range stood. */
-  const hasMoved = (range: Reference) =>
-    moved.some((place) => covers(range, place)) && !left.some((place) => covers(range, place));
-  const totals = own.formulas.filter(({ column, text }) =>
-    ownReferences(text).some(
-      (read) => read.isRange && read.last.column === column && hasMoved(read),
-    ),
-  );
 
   return sheets.flatMap((cells) => {
     const isOwn = cells === own;
     // In its own list, a formula may well read what is typed there now.
-    const misread = [...(isOwn ? moved : gone), ...totals];
-    const misled = (isOwn ? left : cells.formulas).filter(({ row, text }) =>
+    const misread = isOwn ? moved : gone;
+    const misled = (isOwn ? left : cells.formulas).filter(({ row, column, text }) =>
       findReferences(text).some((read) => {
         if ((read.sheet ?? cells.name) !== own.name) return false;
-        if (read.isRange) return !isOwn && hasMoved(read);
-        return misread.some((place) => covers(read, place) && !(isOwn && place.row === row));
+        const { first, last, isRange } = read;
+        const isBeside = (place: Place) => isOwn && place.row === row;
+        return (
+          (!isRange && misread.some((place) => covers(read, place) && !isBeside(place))) ||
+          pushed.some(
+            (heading) =>
+              first.column <= heading.column &&
+              heading.column <= last.column &&
+              last.row > heading.row &&
+              !(isOwn && (column === heading.column || first.row === row)),
+          )
+        );
       }),
     );
     return nameFormulas(misled, cells, own);

@@ -4,7 +4,7 @@ import { movedFormula } from '../../formulas/formulaSyntax.ts';
 import { readDefinedNames } from '../../formulas/storedSheet.ts';
 import type { SheetRows } from '../../officeText.ts';
 import { rowLine } from '../lines/shownLines.ts';
-import { type ChangedCells, findMisled } from './alsoReadBy.ts';
+import { type ChangedCell, findMisled } from './alsoReadBy.ts';
 import { findOverlooking } from './notCountedIn.ts';
 import { covers, isOfRow, ownReferences, type Place, type SheetCells } from '../sheetCells.ts';
 import { readCells, type Workbook } from './workbook.ts';
@@ -108,7 +108,7 @@ export function describeChange(
   book: Workbook,
   path: string,
   shown: readonly SheetRows[],
-  changed: ChangedCells,
+  changed: { readonly all: readonly ChangedCell[]; readonly added: readonly Place[] },
 ): string[] {
   const byPath = readCells(book, path);
   const [cells, sheets] = [byPath.get(path)!, [...byPath.values()]];
@@ -147,6 +147,6 @@ export function describeChange(
       'Text among numbers',
       changed.all.filter((place) => isUncounted(cells, place)).map(showResult),
     ),
-    ...remark('Also read by', findMisled(cells, sheets, changed)),
+    ...remark('Also read by', findMisled(cells, sheets, changed.all)),
   ];
 }

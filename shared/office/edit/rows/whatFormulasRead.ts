@@ -24,7 +24,24 @@ export interface Home {
 export const isSameName = (one: string | undefined, other: string): boolean =>
   one?.toLowerCase() === other.toLowerCase();
 
-/** What a reference such as `B$2:B9` is afterwards. */
+/** Whether a range such as `B$2:B9` takes in the new rows beside it. */
+function takesNewRowsIn(cells: string, change: RowChange, home: Home): boolean {
+  const written = cells.match(/\$?\d+/g) ?? [];
+  const [first = 0, last = first] = written.map((row) => Number(row.replace('$', '')));
+  // B2:B2 is a column of a list that has one row so far, but B2:D2 is that row.
+  const isColumn = !home.isName && /^\$?([A-Z]+)\$?\d+:\$?\1\$?\d+$/i.test(cells);
+  if ((first >= last && !isColumn) || (home.isChart && !isOfList(cells, change))) return false;
+  // `SUM(B$2:B9)` in row 9 is the total so far. Beside the list, `SUM(B2:B9)` is that of all, and so
+  // is one beside its first entry; beside the last, it may be that of a week.
+  const isRunning = new Set(written.map((row) => row.startsWith('$'))).size > 1;
+  const isInList = !home.column || !change.columns?.size || change.columns.has(home.column);
+  const isSoFar =
+    change.grows === 'below'
+      ? written[0] === String(home.row) && (isRunning || home.isFilled !== false)
+      : written.at(-1) === String(home.row) && (isRunning || isInList);
+  return !isSoFar || Boolean(home.rowOf);
+}
+
 function referenceAfter(
   cells: string,
   change: RowChange,
@@ -40,20 +57,7 @@ function referenceAfter(
   }
   const heir = cells.includes(':') || own[0] ? undefined : findHeir(cells, change, home);
   if (heir) return cells.replace(/\d+/, String(heir));
-  // B2:B2 is a column of a list that has one row so far, but B2:D2 is that row.
-  const isColumn = /^\$?([A-Z]+)\$?\d+:\$?\1\$?\d+$/i.test(cells);
-  // `SUM(B$2:B9)` in row 9 is the total so far. Beside the list, `SUM(B2:B9)` is that of all, and so
-  // is one beside its first entry; beside the last, it may be that of a week.
-  const isRunning = new Set(written.map((row) => row.startsWith('$'))).size > 1;
-  const isInList = !home.column || !change.columns?.size || change.columns.has(home.column);
-  const isSoFar =
-    change.grows === 'below'
-      ? written[0] === String(home.row) && (isRunning || home.isFilled !== false)
-      : written.at(-1) === String(home.row) && (isRunning || isInList);
-  const isBeside = home.isChart && !isOfList(cells, change);
-  const mayGrow =
-    (first < last || (isColumn && !home.isName)) && (!isSoFar || Boolean(home.rowOf)) && !isBeside;
-  const places = rowsAfter(change, first, last, mayGrow);
+  const places = rowsAfter(change, first, last, takesNewRowsIn(cells, change, home));
   if (first <= last && places[0] > places[1] && !own.some(Boolean)) return GONE;
   const rows = own.map((row, at) => row ?? places[at]);
   return cells.replace(/\d+/g, () => String(rows.shift()));
