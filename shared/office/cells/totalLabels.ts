@@ -5,7 +5,6 @@ const totals = [
   '(?:grand |sub)?totals?',
   'gesamt|(?:gesamt|zwischen|end)?summe|(?:gesamt|rechnungs|end)betrag',
 ];
-/** What stands at the beginning of a row of totals. */
 export const TOTAL = new RegExp(String.raw`^(?:${totals.join('|')})\s*[:：]?$`, 'i');
 
 /** What is summed up, as in 合计金额, 总人数 or 平均工时. */

@@ -109,9 +109,8 @@ function nameChanged(cells: readonly ChangedCell[]): string {
   const replaced = cells.flatMap(({ row, column, text, old }) =>
     old ? `${columnLetters(column)}${row} ${old.slice(0, 50)} → ${text.slice(0, 50) || '""'}` : [],
   );
-  const isTold = cells.length <= 3 && replaced.length === cells.length;
-  const count = `${cells.length} cell${cells.length === 1 ? '' : 's'}`;
-  return (isTold && replaced.join(', ')) || count;
+  const told = cells.length <= 3 && replaced.length === cells.length && replaced.join(', ');
+  return told || `${cells.length} cell${cells.length === 1 ? '' : 's'}`;
 }
 
 /** Writes the texts into their cells. Where rows were removed, the answer begins with these. */

@@ -5,7 +5,6 @@ import { covers, ownReferences, type Place, type SheetCells } from '../sheetCell
 
 export interface ChangedCell extends Place {
   readonly text: string;
-  /** Nothing stood in an empty cell. */
   readonly old: string | undefined;
 }
 
@@ -21,7 +20,6 @@ function findPushed(own: SheetCells, all: readonly ChangedCell[]): Place[] {
   );
 }
 
-/** Formulas of all `sheets` may read the changed one, `own`. */
 export function findMisled(
   own: SheetCells,
   sheets: readonly SheetCells[],
@@ -48,16 +46,17 @@ export function findMisled(
       findReferences(text).some((read) => {
         if ((read.sheet ?? cells.name) !== own.name) return false;
         const { first, last, isRange } = read;
-        const isBeside = (place: Place) => isOwn && place.row === row;
-        return (
-          (!isRange && misread.some((place) => covers(read, place) && !isBeside(place))) ||
-          pushed.some(
-            (heading) =>
-              first.column <= heading.column &&
-              heading.column <= last.column &&
-              last.row > heading.row &&
-              !(isOwn && (column === heading.column || first.row === row)),
-          )
+        const isMisread = misread.some(
+          (place) => covers(read, place) && !(isOwn && place.row === row),
+        );
+        if (isMisread && !isRange) return true;
+        // The total of the new column is right, and so is what the list works out in its rows.
+        return pushed.some(
+          (heading) =>
+            first.column <= heading.column &&
+            heading.column <= last.column &&
+            last.row > heading.row &&
+            !(isOwn && (column === heading.column || first.row === row)),
         );
       }),
     );

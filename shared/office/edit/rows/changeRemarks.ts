@@ -91,7 +91,7 @@ function findUnfilled(cells: SheetCells, added: readonly Place[]) {
 
 /** Such as 30.12.2026, 84,20 or $5: where no cell shows such, a spreadsheet takes them for texts. */
 export const DATE_OR_AMOUNT =
-  /^(?:\d{1,2}\.\d{1,2}\.\d{2,4}|(?=.*[%¥￥$€£]|.*,\d\d?$)[-+]?[¥￥$€£]?\s?\d[\d\s.,'’]*[%¥￥$€£]?)$/;
+  /^(?:\d{1,2}([./])\d{1,2}\1\d{2,4}|(?=.*[%¥￥$€£]|.*,\d\d?$)[-+]?[¥￥$€£]?\s?\d[\d\s.,'’]*[%¥￥$€£]?)$/;
 
 /** Whether a date or an amount is a text, so that nothing counts it beside the others. */
 function isUncounted(cells: SheetCells, { row, column }: Place): boolean {

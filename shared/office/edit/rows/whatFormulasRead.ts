@@ -30,11 +30,13 @@ function takesNewRowsIn(cells: string, change: RowChange, home: Home): boolean {
   const [first = 0, last = first] = written.map((row) => Number(row.replace('$', '')));
   // B2:B2 is a column of a list that has one row so far, but B2:D2 is that row.
   const isColumn = !home.isName && /^\$?([A-Z]+)\$?\d+:\$?\1\$?\d+$/i.test(cells);
-  if ((first >= last && !isColumn) || (home.isChart && !isOfList(cells, change))) return false;
+  if (first >= last && !isColumn) return false;
+  const isOfList = (column = 0) => !change.columns?.size || change.columns.has(column);
+  if (home.isChart && !isOfList(findCellPlace(cells.replace(/:.*|\$/g, ''))?.[1])) return false;
   // `SUM(B$2:B9)` in row 9 is the total so far. Beside the list, `SUM(B2:B9)` is that of all, and so
   // is one beside its first entry; beside the last, it may be that of a week.
   const isRunning = new Set(written.map((row) => row.startsWith('$'))).size > 1;
-  const isInList = !home.column || !change.columns?.size || change.columns.has(home.column);
+  const isInList = !home.column || isOfList(home.column);
   const isSoFar =
     change.grows === 'below'
       ? written[0] === String(home.row) && (isRunning || home.isFilled !== false)
@@ -61,11 +63,6 @@ function referenceAfter(
   if (first <= last && places[0] > places[1] && !own.some(Boolean)) return GONE;
   const rows = own.map((row, at) => row ?? places[at]);
   return cells.replace(/\d+/g, () => String(rows.shift()));
-}
-
-function isOfList(cells: string, { columns }: RowChange): boolean {
-  const [, column = 0] = findCellPlace(cells.replace(/:.*|\$/g, '')) ?? [];
-  return !columns?.size || columns.has(column);
 }
 
 function findHeir(cell: string, { heirs }: RowChange, home: Home): number | undefined {
