@@ -8,17 +8,15 @@ export interface ChangedCell extends Place {
   readonly old: string | undefined;
 }
 
-/** The columns that another one has pushed aside, by their headings: these stand in the next column now. */
-function findPushed(own: SheetCells, all: readonly ChangedCell[]): Place[] {
-  const texts = new Map(all.map(({ row, column, text }) => [`${column} ${row}`, text]));
-  return all.filter(
-    ({ row, column, old }) =>
-      old !== undefined &&
-      texts.get(`${column + 1} ${row}`) === old &&
-      own.kinds(row).get(column + 1) === 'text' &&
-      !own.kinds(row - 1).has(column),
-  );
-}
+/** The columns, as far as they are written, that have moved: other headings of the row stand there now. */
+const findMovedColumns = (own: SheetCells, all: readonly ChangedCell[]) =>
+  all.flatMap(({ row, column, text, old }) => {
+    if (!old || text === old || own.kinds(row - 1).has(column)) return [];
+    const other = all.find((one) => one.row === row && (one.text === old || one.old === text));
+    const written = all.filter((one) => one.column === column || one.column === other?.column);
+    const last = written.reduce((bottom, one) => Math.max(bottom, one.row), 0);
+    return other && last > row ? { column, first: row + 1, last } : [];
+  });
 
 export function findMisled(
   own: SheetCells,
@@ -32,8 +30,8 @@ export function findMisled(
   const gone = all.filter(
     (place) => place.old?.startsWith('=') && !isRead(place.old, readNow(place)),
   );
-  const pushed = findPushed(own, all);
-  if (gone.length + pushed.length === 0) return [];
+  const columns = findMovedColumns(own, all);
+  if (gone.length + columns.length === 0) return [];
   const now = all.flatMap(readNow);
   const moved = gone.filter(({ old }) => isRead(old!, now));
   const left = own.formulas.filter(({ row, column }) => !changed.has(`${column} ${row}`));
@@ -51,12 +49,13 @@ export function findMisled(
         );
         if (isMisread && !isRange) return true;
         // The total of the new column is right, and so is what the list works out in its rows.
-        return pushed.some(
-          (heading) =>
-            first.column <= heading.column &&
-            heading.column <= last.column &&
-            last.row > heading.row &&
-            !(isOwn && (column === heading.column || first.row === row)),
+        return columns.some(
+          (moved) =>
+            first.column <= moved.column &&
+            moved.column <= last.column &&
+            first.row <= moved.last &&
+            moved.first <= last.row &&
+            !(isOwn && (column === moved.column || first.row === row)),
         );
       }),
     );

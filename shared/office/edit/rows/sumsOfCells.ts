@@ -51,8 +51,8 @@ export function withNewTerms(
   const rows = read.map((one) => one.first.row);
   const isWhole = Math.max(...rows, last) - Math.min(...rows, first) === rows.length + last - first;
   const entries = Array.from({ length: isWhole ? last - first + 1 : 0 }, (_, at) => first + at);
-  const groups = place.subtotals.filter((one) => one.column === column).map(({ row }) => row);
-  const added = place.subtotals.length > 0 ? groups : entries;
+  const groups = [...new Set(place.subtotals.map(({ row }) => row))];
+  const added = groups.length > 0 ? groups : entries;
   return formula.replace(terms, (cell) => {
     if (Number(/\d+$/.exec(cell)) !== (isAbove ? first - 1 : last + 1)) return cell;
     const more = added.map((row) => cell.replace(/\d+$/, String(row)));
