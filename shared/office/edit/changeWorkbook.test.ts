@@ -173,11 +173,24 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['7 | =SUM(A$1:A3) | =90-B3', 'Left | =C3'],
   ],
   [
-    'a new group joins the grand total beside the one above',
-    ['Rent | 5', 'Sum | =SUM(B1:B1)', 'Food | 6', 'Tea | 7', 'Sum | =SUM(B3:B4)', 'All | =B2+B5'],
+    'a new group joins the grand total beside the one above, in each column',
+    [
+      'Rent | 5',
+      'Sum | =SUM(B1:B1) | =B2*2',
+      'Food | 6',
+      'Tea | 7',
+      'Sum | =SUM(B3:B4) | =B5*2',
+      'All | =B2+B5 | =C2+C5',
+    ],
     5,
-    ['Bus | 8', 'Taxi | 9', 'Sum | =SUM(B6:B7)'],
-    ['Sum | =SUM(B3:B4)', 'Bus | 8', 'Taxi | 9', 'Sum | =SUM(B6:B7)', 'All | =B2+B5+B8'],
+    ['Bus | 8', 'Taxi | 9', 'Sum | =SUM(B6:B7) | =B8*2'],
+    [
+      'Sum | =SUM(B3:B4) | =B5*2',
+      'Bus | 8',
+      'Taxi | 9',
+      'Sum | =SUM(B6:B7) | =B8*2',
+      'All | =B2+B5+B8 | =C2+C5+C8',
+    ],
   ],
   [
     'a plan of formulas gets its next row from nothing',

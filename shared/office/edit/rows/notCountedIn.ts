@@ -67,6 +67,10 @@ class Entries {
     this.#byRow = Map.groupBy(added, ({ row }) => row);
   }
 
+  #isNew(place: Place): boolean {
+    return (this.#byRow.get(place.row) ?? []).some(({ column }) => column === place.column);
+  }
+
   #reads(reader: Place, place: Place): boolean {
     const formula = this.#cells.formula(reader.row, reader.column);
     return ownReferences(formula).some((read) => covers(read, place));
@@ -115,9 +119,7 @@ class Entries {
     const found = [first.row - 1, first.row, end].flatMap((row) =>
       (this.#byRow.get(row) ?? []).flatMap((entry) => {
         const beside = findNeighbour(range, entry);
-        const others = beside && this.#byRow.get(beside.row);
-        const isNew = others?.some(({ column }) => column === beside?.column);
-        return beside && !isNew ? { entry, beside } : [];
+        return beside && !this.#isNew(beside) ? { entry, beside } : [];
       }),
     );
     const isUnder = isAlone && isRange && total === end && this.#isUnderTotal(end + 1, last.row);
@@ -126,13 +128,13 @@ class Entries {
 
   /** Whether new entries belong to what a formula reads, but neither it nor one like it counts them. */
   areLeftOutBy(reader: Reader, alike: readonly Reader[] = [reader]): boolean {
+    // A formula may read the total of a group. A new one is that of all new rows above it.
+    const isInGroup = (entry: Place, total: Place) =>
+      this.#reads(total, entry) || (entry.row < total.row && this.#isNew(total));
     const isCounted = (entry: Place) =>
-      alike.some(({ reads }) =>
-        // Another formula may count an entry, such as the total of a group that this one reads.
-        reads.some(
-          (read) => covers(read, entry) || (!read.isRange && this.#reads(read.first, entry)),
-        ),
-      );
+      alike
+        .flatMap(({ reads }) => reads)
+        .some((read) => covers(read, entry) || (!read.isRange && isInGroup(entry, read.first)));
     const { isFilled, isSum } = reader;
     return reader.reads.some((read) =>
       this.#findBeside(read, reader, alike.length === 1).some(({ entry, beside }) => {
