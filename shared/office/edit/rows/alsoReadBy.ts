@@ -8,14 +8,15 @@ export interface ChangedCell extends Place {
   readonly old: string | undefined;
 }
 
-/** The columns, as far as they are written, that have moved: other headings of the row stand there now. */
+/** The columns that have moved, as far as they are written. Their headings come from others, or go there. */
 const findMovedColumns = (own: SheetCells, all: readonly ChangedCell[]) =>
   all.flatMap(({ row, column, text, old }) => {
     if (!old || text === old || own.kinds(row - 1).has(column)) return [];
     const other = all.find((one) => one.row === row && (one.text === old || one.old === text));
-    const written = all.filter((one) => one.column === column || one.column === other?.column);
+    if (!other) return [];
+    const written = all.filter((one) => one.column === column || one.column === other.column);
     const last = written.reduce((bottom, one) => Math.max(bottom, one.row), 0);
-    return other && last > row ? { column, first: row + 1, last } : [];
+    return last > row ? { column, first: row + 1, last } : [];
   });
 
 export function findMisled(
@@ -44,10 +45,8 @@ export function findMisled(
       findReferences(text).some((read) => {
         if ((read.sheet ?? cells.name) !== own.name) return false;
         const { first, last, isRange } = read;
-        const isMisread = misread.some(
-          (place) => covers(read, place) && !(isOwn && place.row === row),
-        );
-        if (isMisread && !isRange) return true;
+        const isMisread = (place: Place) => covers(read, place) && !(isOwn && place.row === row);
+        if (!isRange && misread.some(isMisread)) return true;
         // The total of the new column is right, and so is what the list works out in its rows.
         return columns.some(
           (moved) =>
