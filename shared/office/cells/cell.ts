@@ -8,5 +8,4 @@ export type Cell =
   | { readonly kind: 'date' | 'moment' | 'time'; readonly value: number; readonly format: string }
   | { readonly kind: 'truth'; readonly value: boolean };
 
-/** The rows of a sheet may differ in length. */
 export type Grid = readonly (readonly Cell[])[];

@@ -79,7 +79,6 @@ export class CellStyles {
     return ['fontId', 'fillId', 'borderId'].map((part) => own?.getAttribute(part)).join(' ');
   }
 
-  /** Answers a style with the number format `formatId` that is like `style` in all else. */
   withFormat(formatId: string, style: string): string {
     if (this.formatIdOf(style) === formatId) return style;
     const wanted = `${formatId} ${style}`;

@@ -84,7 +84,6 @@ export function takeLook(cell: Element, text: string, styles: CellStyles): void 
   if (styleOf(cell) === own && styles.showsAnyNumber(own)) startColumn(cell, styles);
 }
 
-/** An empty row with the height and the looks of another. */
 export function createRowLike(model: Element): Element {
   const row = model.cloneNode(false) as Element;
   for (const name of ['hidden', 'collapsed']) row.removeAttribute(name);

@@ -6,7 +6,6 @@ import { parseXml } from '../xmlParts.ts';
 const xmlNamespaceUri = 'http://www.w3.org/XML/1998/namespace';
 const UNSUPPORTED = '内容中含有不支持的字符。';
 
-/** A new element with the namespace and the prefix of `model`. */
 export function createLike(model: Element, localName: string): Element {
   const name = model.prefix ? `${model.prefix}:${localName}` : localName;
   return model.ownerDocument!.createElementNS(model.namespaceURI, name);

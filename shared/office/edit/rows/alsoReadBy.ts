@@ -15,7 +15,13 @@ const findMovedColumns = (own: SheetCells, all: readonly ChangedCell[]) =>
     const other = all.find((one) => one.row === row && (one.text === old || one.old === text));
     if (!other) return [];
     const written = all.filter((one) => one.column === column || one.column === other.column);
-    const last = written.reduce((bottom, one) => Math.max(bottom, one.row), 0);
+    let last = written.reduce((bottom, one) => Math.max(bottom, one.row), 0);
+    // A total below needs no change to sum up what stands there now.
+    const isTotal = () =>
+      ownReferences(own.formula(last + 1, column)).some((read) =>
+        covers(read, { row: last, column }),
+      );
+    while (isTotal()) last += 1;
     return last > row ? { column, first: row + 1, last } : [];
   });
 

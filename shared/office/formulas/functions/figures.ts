@@ -167,7 +167,6 @@ const ofAll =
   (given) =>
     work(numbers(given));
 
-/** Rounds upwards or downwards to a multiple. */
 const toMultiple =
   (work: (scaled: number) => number): FormulaFunction =>
   (given) => {

@@ -18,7 +18,6 @@ const turned = (area: Area): Area => ({
   at: (row, at) => area.at(at, row),
 });
 
-/** A list may lie in a row or in a column. */
 const asList = (area: Area): Area => (area.width > 1 && area.height === 1 ? turned(area) : area);
 
 /** The cell stays one of its range, so that a sum passes over texts in it. */
