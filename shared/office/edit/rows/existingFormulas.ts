@@ -9,7 +9,7 @@ import { textInColumn } from './formulasOfNewRows.ts';
 import { formulaAfter } from './whatFormulasRead.ts';
 import type { ListPlace } from './listOfNewRows.ts';
 import { movedRange, type RowChange, rowsAfter, touches } from './rowNumbers.ts';
-import type { RunningColumn } from './runningColumns.ts';
+import type { RunningColumn } from './filledColumns.ts';
 import { rowNumber, type SheetCells } from '../sheetCells.ts';
 import { GONE, withNewTerms } from './sumsOfCells.ts';
 

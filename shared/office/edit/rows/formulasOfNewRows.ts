@@ -7,7 +7,7 @@ import { findOrCreateCell, writeCell } from '../cellWriting.ts';
 import { formulaAfter, formulaInRow } from './whatFormulasRead.ts';
 import type { ListPlace, NewRows } from './listOfNewRows.ts';
 import type { RowChange } from './rowNumbers.ts';
-import { type RunningColumn, sourceOf } from './runningColumns.ts';
+import { type RunningColumn, sourceOf } from './filledColumns.ts';
 import { isOfRow, type SheetCells } from '../sheetCells.ts';
 
 /** A running column has a formula in this row afterwards, or the number that it begins with. */

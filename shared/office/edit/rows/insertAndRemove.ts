@@ -1,13 +1,13 @@
 /**
  * Puts rows into a sheet or takes some out, and moves what lies below, wherever the workbook names it.
  * Whoever finds something wrong afterwards finds its rule here:
- * - a row is refused: `refusals.ts`
- * - a total misses a new row, or a formula reads wrong cells: `whatFormulasRead.ts`; a sum that names
- *   each cell, `sumsOfCells.ts`; all totals of a list, `listOfNewRows.ts`, which says if they count it
- * - a new row lacks a formula or has a wrong one: `formulasOfNewRows.ts`; in a column such as a balance,
- *   `runningColumns.ts`
- * - a cell elsewhere that shows the last balance shows another one: `lastBalance.ts`
- * - merged cells end too early or too late: `mergedCells.ts`
+ * - a row is refused: mostly `refusals.ts`
+ * - a total misses a new row: `whatFormulasRead.ts`; one that names each cell, `sumsOfCells.ts`; all
+ *   totals of a list, `listOfNewRows.ts`, which says whether they count the row at all
+ * - a new row lacks a formula or has a wrong one: `formulasOfNewRows.ts`; in a column that is filled with
+ *   one formula, `filledColumns.ts`
+ * - who shows the last balance elsewhere shows another one: `lastBalance.ts`
+ * - merged cells end too early or too late: `mergedCells.ts`; around a row within them, `rowNumbers.ts`
  * - a name, chart, rule, filter or link is wrong: `namesChartsRules.ts`; a picture or note, `anchors.ts`
  * - a remark of the answer is untrue: `changeRemarks.ts`, `notCountedIn.ts`, `alsoReadBy.ts`
  */
@@ -23,7 +23,7 @@ import { movePlaces } from './namesChartsRules.ts';
 import { findListPlace, type ListPlace, type NewRows } from './listOfNewRows.ts';
 import { checkGap, checkRemoval, checkTables, checkTotals } from './refusals.ts';
 import { insertion, removal, type RowBlock, type RowChange } from './rowNumbers.ts';
-import { findRunningColumns, isCalendar, type RunningColumn } from './runningColumns.ts';
+import { findRunningColumns, isCalendar, type RunningColumn } from './filledColumns.ts';
 import type { SheetCells } from '../sheetCells.ts';
 import { moveRows } from './rowElements.ts';
 import { readCells, type Workbook } from './workbook.ts';

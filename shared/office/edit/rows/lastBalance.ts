@@ -1,7 +1,7 @@
 /** Who shows the last balance of a list elsewhere means whichever is the last. */
 import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences } from '../../formulas/formulaSyntax.ts';
-import type { RunningColumn } from './runningColumns.ts';
+import type { RunningColumn } from './filledColumns.ts';
 import { ownReferences, type SheetCells } from '../sheetCells.ts';
 
 /** Whether a cell outside its list reads this one alone. */
