@@ -2,11 +2,11 @@
  * Puts rows into a sheet or takes some out, and moves what lies below, wherever the workbook names it.
  * Whoever finds something wrong afterwards finds its rule here:
  * - a row is refused: mostly `refusals.ts`
- * - a total misses a new row: `whatFormulasRead.ts`; one that names each cell, `sumsOfCells.ts`; all
- *   totals of a list, `listOfNewRows.ts`, which says whether they count the row at all
+ * - a total misses a new row, or a formula reads wrong cells: `whatFormulasRead.ts`; a sum that names
+ *   each cell, `sumsOfCells.ts`; all totals of a list, `listOfNewRows.ts`, which says if they count it
  * - a new row lacks a formula or has a wrong one: `formulasOfNewRows.ts`; in a column that is filled with
  *   one formula, `filledColumns.ts`
- * - who shows the last balance elsewhere shows another one: `lastBalance.ts`
+ * - a cell elsewhere that shows the last balance shows another one: `lastBalance.ts`
  * - merged cells end too early or too late: `mergedCells.ts`; around a row within them, `rowNumbers.ts`
  * - a name, chart, rule, filter or link is wrong: `namesChartsRules.ts`; a picture or note, `anchors.ts`
  * - a remark of the answer is untrue: `changeRemarks.ts`, `notCountedIn.ts`, `alsoReadBy.ts`
