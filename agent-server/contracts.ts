@@ -148,7 +148,6 @@ export interface ModelEngine {
   stream(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent>;
 }
 
-/** A model as the turn loop uses it. */
 export interface ChosenModel {
   engine: ModelEngine;
   provider: string;
@@ -189,10 +188,7 @@ export interface ToolOutcome {
   refused?: true;
   /** `_meta` of the result, passed on as `toolResultMeta`. */
   meta?: JsonObject;
-  /**
-   * The call has started a sub-agent. Windows get the outcome at once; the model waits, and reads
-   * `report` in its place.
-   */
+  /** It started a sub-agent: windows get the outcome at once, the model waits for `report`. */
   subagent?: { id: string; report: Promise<ToolContent[]> };
 }
 

@@ -69,7 +69,6 @@ type AnyCall = (...args: any[]) => unknown;
 export interface Operation<Call extends AnyCall = AnyCall, Rule extends CallerRule = CallerRule> {
   readonly channel: string;
   readonly caller: Rule;
-  /** What a refused caller is told. */
   readonly refusal: string;
   /** Absent at run time: it carries the arguments and the answer to the compiler. */
   readonly call?: Call;
@@ -563,7 +562,6 @@ export const questions = {
   storageAdvice: { channel: 'get-storage-advice' },
 } as const;
 
-/** A recipe that a link or a schedule starts in a window. */
 export interface StartRecipePayload {
   recipeDeeplink: string;
   recipeParameters: Record<string, string>;

@@ -1,6 +1,5 @@
 import type { CloudDocProvider } from './embeddedViews.ts';
 
-/** A document of one of the cloud services. */
 export interface CloudDocRef {
   readonly provider: CloudDocProvider;
   readonly url: string;
@@ -73,7 +72,6 @@ export function parsePlainHttps(text: string): URL | null {
   return url?.protocol === 'https:' && !url.username && !url.password && !url.port ? url : null;
 }
 
-/** Whether the host is one of the domains or lies below one. */
 export const isWithin = (host: string, domains: readonly string[]): boolean =>
   domains.some((domain) => host === domain || host.endsWith(`.${domain}`));
 

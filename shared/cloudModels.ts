@@ -1,5 +1,3 @@
-/** Rules about the ids of the cloud's chat models. */
-
 const retiredFamilies = [
   'gpt-5.6-',
   'gpt-6-',

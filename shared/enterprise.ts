@@ -21,7 +21,6 @@ export interface EnterpriseListing {
 export interface EnterpriseTeam {
   readonly id: string;
   readonly name: string;
-  /** The role of the signed-in account. */
   readonly role: EnterpriseRole;
   readonly projects: readonly EnterpriseProject[];
   readonly members: readonly EnterpriseMember[];
@@ -89,7 +88,6 @@ export interface EnterpriseSearchHit {
   readonly text: string;
 }
 
-/** Checks the answer of `list`. */
 export function readEnterpriseListing(answer: unknown): EnterpriseListing {
   if (!isObject(answer) || !Array.isArray(answer['teams'])) {
     throw new Error('企业资料返回格式有误，请重试。');
@@ -97,7 +95,6 @@ export function readEnterpriseListing(answer: unknown): EnterpriseListing {
   return { ...answer, teams: answer['teams'], isStaff: answer['isStaff'] === true };
 }
 
-/** Checks the answer of `document`. */
 export function readEnterpriseDocumentText(answer: unknown): EnterpriseDocumentText {
   const { revision, title, source, text } = isObject(answer) ? answer : {};
   if (
@@ -111,7 +108,6 @@ export function readEnterpriseDocumentText(answer: unknown): EnterpriseDocumentT
   return { revision, title, source, text };
 }
 
-/** Checks the answer of `search`. */
 export function readEnterpriseSearchHits(answer: unknown): readonly EnterpriseSearchHit[] {
   const hits = isObject(answer) && answer['hits'];
   if (!Array.isArray(hits)) throw new Error('检索结果格式有误，请重试。');

@@ -18,7 +18,6 @@ export interface LibraryFolder {
 }
 
 export interface LibraryLimits {
-  /** The largest file that is taken. */
   maxFileBytes: number;
   usedBytes: number;
   quotaBytes: number;
@@ -30,9 +29,7 @@ export interface LibrarySnapshot extends LibraryLimits {
   folders?: LibraryFolder[];
   /** Tells of a team's space: anything but true means that the user may only read. */
   canWrite?: boolean;
-  /** The team whose space this is. */
   teamId?: string | null;
-  /** Office files can be edited online. */
   onlineOffice: boolean;
   /** The account may open team spaces. */
   teamLibraries: boolean;

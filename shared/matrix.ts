@@ -110,7 +110,6 @@ export interface MatrixAsset {
   readonly createTime?: string;
 }
 
-/** What came of one asset. */
 export interface MatrixAssetStatus {
   /** 2: an uploaded asset. */
   readonly sourceType: number;

@@ -1,5 +1,3 @@
-/** The channels that the publishing desk serves, as core and window see them. */
-
 export const channelPlatformNames = {
   xiaohongshu: '小红书',
   wechat: '微信公众号',

@@ -6,7 +6,6 @@ export interface RendererConfig {
   NIMBREL_PREDEFINED_MODELS?: string;
   /** The folder of the agent server's data. */
   NIMBREL_PATH_ROOT?: string;
-  /** The folder this window works in. */
   NIMBREL_WORKING_DIR?: string;
   NIMBREL_EXTERNAL_BACKEND?: boolean;
   NIMBREL_EXTERNAL_BACKEND_URL?: string;

@@ -1,5 +1,3 @@
-/** What looks like a secret in a text that is shown or passed on. */
-
 export const MASK = '•••';
 
 const SECRET_KEY =

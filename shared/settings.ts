@@ -82,7 +82,6 @@ export const appSettingsDefaults: Readonly<AppSettings> = {
   showThinking: 'collapsed',
 };
 
-/** What a window may write with `setSetting`. */
 export const settableSettingKeys = [
   'showMenuBarIcon',
   'showDockIcon',

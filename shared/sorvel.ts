@@ -1,5 +1,3 @@
-/** What the core, the window and the agent agree on about the Sorvel service. */
-
 /** The service's main site. Whoever builds the application for users puts the real one here. */
 export const SORVEL_SITE = 'https://sorvel.invalid';
 /** Where the older tools of the main site are served. */

@@ -46,7 +46,6 @@ function copyProgram(source: string, target: string): void {
   copyFileSync(source, target);
 }
 
-/** Copies this Node with its licence. */
 function copyNode(runtime: string): void {
   rmSync(dirname(runtime), { recursive: true, force: true });
   mkdirSync(dirname(runtime), { recursive: true });

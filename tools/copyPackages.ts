@@ -16,7 +16,6 @@ function findPackage(name: string, folder: string): string | undefined {
   return folder === root ? undefined : findPackage(name, dirname(folder));
 }
 
-/** Adds a package and all that it needs. */
 function collect(name: string, user: string, found: Set<string>): void {
   const folder = findPackage(name, user);
   if (folder === undefined || found.has(folder)) return;

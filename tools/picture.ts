@@ -30,7 +30,6 @@ async function makeGroup(page: Page, name: string): Promise<void> {
   await button(page, '创建').click();
 }
 
-/** Starts a session with its first message, in a group or, without one, for itself. */
 async function startSession(page: Page, message: string, group?: string): Promise<void> {
   await button(page, group ? `在 ${group} 中新建会话` : '新对话').click();
   await expect(page.getByRole('heading', { name: 'Orvane，我帮你' })).toBeVisible();

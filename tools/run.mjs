@@ -45,7 +45,6 @@ function isSnap(path) {
   return statSync(path).size < 10_000 && readFileSync(path, 'utf8').includes('/snap/bin/');
 }
 
-/** The first of these that is installed. */
 function findProgram(...names) {
   const folders = (process.env['PATH'] ?? '').split(delimiter);
   const paths = names.flatMap((program) => folders.map((folder) => join(folder, program)));

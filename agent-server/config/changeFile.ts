@@ -7,7 +7,6 @@ import { rename, rm } from './busyFiles.ts';
 const LOCK_LIMIT_MS = 10_000;
 const LOCK_STEP_MS = 15;
 
-/** The text of a file, undefined when there is none. */
 export async function readTextFile(path: string): Promise<string | undefined> {
   try {
     return await readFile(path, 'utf8');
@@ -72,10 +71,7 @@ export async function copyDownloadMark(from: string, to: string): Promise<void> 
     .catch(() => undefined);
 }
 
-/**
- * `lastCheck` runs when the content is on the disk, in the file `beside`; its failure leaves `path`
- * as it is.
- */
+/** `lastCheck` runs once `beside` is on the disk; its failure leaves `path` as it is. */
 export async function replaceFile(
   path: string,
   mode: number,
@@ -100,10 +96,7 @@ export async function replaceFile(
   }
 }
 
-/**
- * Creates a file that is there as a whole or not at all, also when the disk is full. Fails with
- * EEXIST when the name is taken.
- */
+/** Creates a file as a whole or not at all, also on a full disk. A taken name fails with EEXIST. */
 export function createFile(
   path: string,
   mode: number,

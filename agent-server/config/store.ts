@@ -25,7 +25,6 @@ export interface WritableConfigStore extends ConfigStore {
   setAsideFaulty(): Promise<string | undefined>;
   /** Sets the given keys together; undefined removes a key. */
   change(values: JsonObject): Promise<void>;
-  /** Sets the given secrets together; undefined removes one. */
   changeSecrets: SecretStore['change'];
   /** The names of the secrets in the secret store, not those of the environment. */
   storedSecrets: SecretStore['names'];

@@ -63,7 +63,6 @@ function describeTree(lines: readonly string[]): string {
   return `文件夹里有 ${entries.length} 项：${shown.join('、')}${rest}。`;
 }
 
-/** One sentence on what a tool gave back, or why it failed. */
 function describeResult(name: string, { parts, failed }: ToolResult): string {
   const lines = textOf(parts)
     .split('\n')

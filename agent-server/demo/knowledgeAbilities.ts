@@ -96,7 +96,6 @@ function parse(text: string): unknown {
   }
 }
 
-/** What the model says of the files or passages that a tool has found. */
 export function describeKnowledge(tool: string, result: string): string | undefined {
   const answer = Object.hasOwn(answers, tool) ? answers[tool as keyof typeof answers] : undefined;
   return answer?.safeParse(parse(result)).data;

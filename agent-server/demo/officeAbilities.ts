@@ -145,7 +145,6 @@ export const officeAbilities: readonly Ability[] = [
   ),
 ];
 
-/** What the model says when one of these tools has made its file. */
 export function describeMadeFile(tool: string, result: string): string | undefined {
   const name =
     tool.startsWith(EXTENSION) && /^Created (.+?\.(?:docx|xlsx|pptx))(?: \(|$)/.exec(result)?.[1];

@@ -78,7 +78,6 @@ const searchAnswer = z.object({
   results: z.array(z.object({ title: z.string(), url: z.url() })),
 });
 
-/** What the model says of the pages that a search has found. */
 export function describeSearch(tool: string, result: string): string | undefined {
   if (tool !== SEARCH) return undefined;
   try {

@@ -55,7 +55,6 @@ function recommendedModel(): KnownModel | undefined {
   );
 }
 
-/** The speech models that users can download, and those that they have. */
 export class SpeechModels {
   readonly #downloads: Downloads;
 

@@ -84,7 +84,6 @@ export function isBuiltIn({ type }: ExtensionRecord): boolean {
   return type === 'builtin' || type === 'platform';
 }
 
-/** The program of an extension that came with the application. */
 export function bundledCommand(record: ExtensionRecord): string | undefined {
   const server = isObject(record['server']) ? record['server'] : record;
   const command = server['command'] ?? server['cmd'];

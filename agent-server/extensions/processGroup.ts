@@ -111,10 +111,7 @@ export function endOrphanedGroups(root: string): Promise<void> {
   return settleGroupNotes(listProcesses, endGroupOf);
 }
 
-/**
- * Ends every process of the group and what they started in groups of their own, the stubborn ones
- * by force, and waits for that.
- */
+/** Ends the group with all groups that it started, if need be by force, and waits for that. */
 export async function endGroup(child: ChildProcess): Promise<void> {
   if (child.pid === undefined) return;
   if (!windows) {

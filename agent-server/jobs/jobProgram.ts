@@ -18,10 +18,7 @@ export type JobAnswer = { memory: number } & ({ result: unknown } | { error: str
 /** The limit of the heap does not count the points of pictures and other buffers. */
 const MEMORY_LIMIT = 2 * 2 ** 30;
 
-/**
- * A thread, since a job may leave this one no moment for anything else. The input closes with the
- * parent, however that ends.
- */
+/** A thread, since a job may keep this one busy. The input closes however the parent ends. */
 const GUARD = `
   const { Socket } = process.getBuiltinModule('node:net');
   const end = () => process.kill(process.pid, 'SIGKILL');

@@ -39,7 +39,6 @@ interface Running {
   readonly call: LiveCall;
 }
 
-/** The spoken conversations of this program's windows. */
 export class LiveVoice {
   readonly #services: Services;
   readonly #running = new Map<string, Running>();

@@ -18,7 +18,6 @@ import { describeFailure, toModelError, WITHIN_ANSWER } from './refusals.ts';
 import { toolNameReader } from './toolNames.ts';
 
 export interface AnthropicEndpoint extends ModelEndpoint {
-  /** The whole address of messages. */
   messagesUrl: string;
 }
 

@@ -11,7 +11,6 @@ import { refusedContent } from './refusals.ts';
 import { withThinkTags } from './thinkTags.ts';
 import { withToolsAsText } from './toolsAsText.ts';
 
-/** The engine that talks to a provider with its stored settings. */
 export function engineOf(
   provider: Provider,
   { contextLimit, knowsTools }: { contextLimit: number; knowsTools: boolean },

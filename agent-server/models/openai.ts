@@ -26,7 +26,6 @@ import { describeFailure, toModelError, WITHIN_ANSWER } from './refusals.ts';
 import { toolNameReader } from './toolNames.ts';
 
 export interface OpenAiEndpoint extends ModelEndpoint {
-  /** The whole address of chat completions. */
   chatUrl: string;
   /** The provider gets its own reasoning back with the conversation. */
   preservesThinking: boolean;

@@ -203,7 +203,6 @@ export const isCloud = ({ id }: Provider): boolean => /^custom_orvane_cloud(_\d+
 /** Whether it answers from another address, and not within this program. */
 export const isRemote = ({ kind }: Provider): boolean => kind !== 'demo' && kind !== 'local';
 
-/** The name under which a custom provider's key is stored. */
 export function customKeyName(id: string): string {
   return `${id.replace(/\W/g, '_').toUpperCase()}_API_KEY`;
 }

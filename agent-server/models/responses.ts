@@ -25,7 +25,6 @@ import {
 import { toolNameReader } from './toolNames.ts';
 
 export interface ResponsesEndpoint extends ModelEndpoint {
-  /** The whole address of responses. */
   responsesUrl: string;
 }
 
@@ -72,7 +71,6 @@ class Answer {
   #hasReasoning = false;
   #hasItems = false;
   #hasCalled = false;
-  /** The call that is being written. */
   #openCall: JsonObject | undefined;
   /** Something of the open item has been said already; its end repeats it. */
   #isSaid = false;

@@ -14,7 +14,6 @@ import { parseRecipe, textOfFile } from './recipeText.ts';
 
 const LIMIT_BYTES = 5_000_000;
 
-/** A sub-recipe with what its file says. */
 export type LoadedSubRecipe = SubRecipe & { recipe: Recipe };
 
 /** The digest of what each file of a sub-recipe says, by its path. */
@@ -103,7 +102,6 @@ export async function readSubRecipes(
   );
 }
 
-/** The texts of a sub-recipe with the values of one call. */
 export function fillSubRecipe({ recipe, path }: LoadedSubRecipe, values: RecipeValues): Recipe {
   return fillRecipe(recipe, values, dirname(path));
 }

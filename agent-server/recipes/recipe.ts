@@ -141,10 +141,7 @@ function fillRetry(retry: RecipeRetry, values: RecipeValues): RecipeRetry {
   };
 }
 
-/**
- * The recipe with its values in place of `{{ key }}`, and the folder of its file in that of
- * `{{ recipe_dir }}`.
- */
+/** The recipe with its values for `{{ key }}`, and its file's folder for `{{ recipe_dir }}`. */
 export function fillRecipe(recipe: Recipe, values: RecipeValues, folder?: string): Recipe {
   const places = folder === undefined ? values : { ...values, recipe_dir: folder };
   const fill = (text: string) =>

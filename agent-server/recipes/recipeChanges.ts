@@ -14,10 +14,7 @@ function withUsualValues({ sub_recipes: parts, retry, ...recipe }: Recipe): Reci
   };
 }
 
-/**
- * Writes into a recipe's file what `next` changes of the `stored` recipe. All else stays as its
- * author wrote it, comments too.
- */
+/** Writes what `next` changes of the `stored` recipe. All else stays as written, comments too. */
 export function changeRecipe(document: Document, stored: Recipe, next: Recipe): void {
   const [before, after] = [withUsualValues(stored), withUsualValues(next)];
   // An empty list forbids all tools. Windows leave it out, which would allow them all.

@@ -10,7 +10,6 @@ interface RecipeCommand {
   path: string;
 }
 
-/** The commands that users give to their recipes. */
 export class RecipeCommands {
   readonly #database: Database;
   readonly #library: RecipeLibrary;
@@ -20,7 +19,6 @@ export class RecipeCommands {
     this.#library = library;
   }
 
-  /** The command of each recipe that has one. */
   byRecipe(): Map<string, string> {
     const rows = this.#database.all('SELECT recipe_id, command FROM recipe_commands');
     return new Map(rows.map((row) => [textIn(row, 'recipe_id'), textIn(row, 'command')]));

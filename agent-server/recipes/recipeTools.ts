@@ -20,7 +20,6 @@ function inputOf({ input_type: type, options, description, requirement }: Recipe
 /** Some providers refuse a tool whose fields have other names. */
 const FIELD_NAME = /^[\w.-]{1,64}$/;
 
-/** The parameters by the name of their field. */
 function fieldsOf(parameters: readonly RecipeParameter[]): Map<string, RecipeParameter> {
   const fields = parameters.map((parameter, index) => {
     const { key, description } = parameter;

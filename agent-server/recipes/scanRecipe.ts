@@ -11,7 +11,6 @@ function textsIn(value: unknown): string[] {
   return isObject(value) ? Object.values(value).flatMap(textsIn) : [];
 }
 
-/** Whether the user should look twice before trusting the recipe. */
 export function needsWarning(recipe: unknown): boolean {
   const isGrave = (text: string) => findDangers(text).some(({ score }) => score >= GRAVE);
   return hasHiddenCharacters(recipe) || textsIn(recipe).some(isGrave);

@@ -29,7 +29,6 @@ const answerRecord = z.discriminatedUnion('action', [
 
 export const ASK_PARAMETERS = '_nimbrel/unstable/session/recipe/request-params';
 
-/** The values in the answer to that request. */
 export function answeredValues(answer: unknown): RecipeValues {
   const read = answerRecord.safeParse(answer);
   if (!read.success || read.data.action === 'cancel') throw new RecipeCancelledError();
@@ -46,9 +45,7 @@ async function askParameters(
   return answeredValues(await client.request(ASK_PARAMETERS, params, client.closed));
 }
 
-/**
- * Has the user fill in the parameters of a recipe. `folder` is that of its file; a link has none.
- */
+/** Has the user fill in a recipe's parameters. `folder` is that of its file; a link has none. */
 export async function startRecipe(
   client: Client,
   sessionId: string,

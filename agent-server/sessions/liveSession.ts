@@ -46,7 +46,6 @@ export class LiveSession {
     return this.#clients.size > 0;
   }
 
-  /** Ends the turn and the calls of pages. */
   stop(): void {
     this.run?.stop();
     for (const run of this.pageRuns) run.stop();

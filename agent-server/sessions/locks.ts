@@ -39,10 +39,7 @@ export class Locks {
     this.#database = database;
   }
 
-  /**
-   * After the clock was set or the computer has slept every sign looks old, until the holders have
-   * given the next one.
-   */
+  /** After a sleep or a change of the clock, signs look old until their holders give new ones. */
   #trustsClock(): boolean {
     const clock = Date.now() - performance.now();
     if (Math.abs(clock - this.#clock) > CLOCK_JUMP_MS) {

@@ -11,7 +11,6 @@ const REPAIR_PATIENCE_MS = 15_000;
 const REPAIR_PAUSE_MS = 60_000;
 const NOT_A_DATABASE = 26;
 
-/** What became of a damaged database. */
 export interface Damage {
   /** Where the damaged file is kept. */
   kept: string;

@@ -39,7 +39,6 @@ interface Connection {
   source?: ToolSource;
 }
 
-/** The connected extensions of one session. */
 export class SessionExtensions {
   readonly #sessionId: string;
   readonly #open: OpenExtension;

@@ -372,10 +372,7 @@ export class SessionStore {
     return row ? Number(row['seq']) : Number.MAX_SAFE_INTEGER;
   }
 
-  /**
-   * Deletes the message of the id `from`, or what was said in the second `from`, and all that
-   * follows; the next answer counts the rest.
-   */
+  /** Deletes from the message or second `from` on; the next answer counts the rest. */
   truncate(sessionId: string, from: string | number): void {
     this.#database.transaction(() => {
       this.#database.run(

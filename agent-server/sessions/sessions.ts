@@ -86,10 +86,7 @@ export function keyed(records: readonly ExtensionRecord[]): Session['extensions'
   return [...byKey].map(([key, record]) => ({ key, record }));
 }
 
-/**
- * A recipe chooses among the extensions that are there. It comes from somebody else, so it cannot
- * bring programs of its own.
- */
+/** A recipe comes from somebody else: it chooses among what is there, and brings no programs. */
 function chooseExtensions(available: Session['extensions'], recipe: Recipe | undefined) {
   if (!recipe?.extensions) return { extensions: available, missing: [] };
   const wanted = new Map(recipe.extensions.map((record) => [extensionKey(record), record]));
@@ -403,7 +400,6 @@ export class Sessions {
     return contextReport(this.#services, await this.ready(id));
   }
 
-  /** Stores what has come of the answer that is being written. */
   saveAnswer(id: string): void {
     this.#live.get(id)?.run?.saveAnswer();
   }
@@ -412,7 +408,6 @@ export class Sessions {
     this.#live.get(id)?.stop();
   }
 
-  /** The running turn that a window means by `runId`. */
   run(id: string, runId: string): Run {
     const run = this.#live.get(id)?.run;
     if (!run?.isCalled(runId)) throw new Error('这个任务已经结束。');

@@ -46,7 +46,6 @@ function chunk(sessionUpdate: string, message: MessageHead, content: JsonObject)
   };
 }
 
-/** A piece of what the user or the model says. */
 export function messageChunk(message: MessageHead, content: JsonObject): Update {
   return chunk(`${message.role === 'user' ? 'user' : 'agent'}_message_chunk`, message, content);
 }

@@ -1,7 +1,4 @@
-/**
- * Windows put machine-readable sections around what the user typed. Titles, search and previews
- * use only the text that the user sees.
- */
+/** Windows put sections around what the user typed; titles, search and previews leave them out. */
 import { splitSkills } from '../../shared/skillSections.ts';
 
 export interface AttachedFile {

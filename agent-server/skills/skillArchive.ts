@@ -52,10 +52,7 @@ function isPlainName(name: string): boolean {
   );
 }
 
-/**
- * A packed skill may come from anybody. Fails for a path that is not plainly inside the skill's
- * folder.
- */
+/** A packed skill may come from anybody. Fails for a path that is not plainly inside its folder. */
 export function unpackSkill(data: string): { name: string; files: SkillFile[] } {
   if (data.length > 2 * MOST_BYTES) throw new Error(TOO_MUCH);
   const { name, files: packed } = readArchive(data);

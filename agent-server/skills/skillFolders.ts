@@ -57,7 +57,6 @@ async function readSkill(file: string, folder: string, room: HeadRoom): Promise<
   return read.skill;
 }
 
-/** The whole text of a `SKILL.md`. */
 export async function readSkillFile(file: string): Promise<string> {
   const bytes = await readPlainFile(await realpath(file), SKILL_LIMIT_BYTES + 1);
   if (bytes.length > SKILL_LIMIT_BYTES) throw new Error('文件超过 1 MB。');

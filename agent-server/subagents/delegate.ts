@@ -3,7 +3,6 @@ import { success, text } from '../extensions/ownTools.ts';
 import type { ToolTurn } from '../turn/toolCalls.ts';
 import { describeEnd, startSubagent, type SubagentTask } from './startSubagent.ts';
 
-/** The outcome of a tool call that hands `task` to a sub-agent. */
 export async function delegate(turn: ToolTurn, task: SubagentTask): Promise<ToolOutcome> {
   const { id, ended } = await startSubagent(turn, task);
   const report = ended.then((end) => [text(describeEnd(id, end))]);

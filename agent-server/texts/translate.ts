@@ -43,7 +43,6 @@ function toEnglish(text: string): string {
 /** What the user reads of a text of this program; unknown texts stay. */
 export const translate = (text: string): string => (isChinese ? text : toEnglish(text));
 
-/** Translates every text within an answer. */
 export function translateAll(value: unknown): unknown {
   if (isChinese) return value;
   if (typeof value === 'string') return toEnglish(value);

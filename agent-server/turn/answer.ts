@@ -31,7 +31,6 @@ import {
 import { estimateTokens, requestTokens } from './modelMessages.ts';
 import { toolStep } from './toolStep.ts';
 
-/** The pauses before a request is repeated. */
 const RETRY_PAUSES_MS = [1_000, 3_000, 9_000];
 /** How long a provider may keep a request waiting that it wants to get later. */
 const PATIENCE_MS = 300_000;

@@ -188,10 +188,7 @@ async function compactOnce(turn: ToolTurn, end: Message, wish: string): Promise<
   return true;
 }
 
-/**
- * Where to part what was said before `end` when one request cannot take it. Nothing for a
- * conversation so long that two could not either.
- */
+/** Where to part what was said before `end` if it takes two requests; nothing if it takes more. */
 function findParting(messages: readonly Message[], end: Message, room: number) {
   let tokens = 0;
   let parting: Message | undefined;

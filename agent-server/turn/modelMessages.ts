@@ -164,7 +164,6 @@ export function conversationTokens(messages: readonly ModelMessage[]): number {
   return messages.reduce((sum, message) => sum + messageTokens(message), 0);
 }
 
-/** A rough count of all that a request sends. */
 export function requestTokens({ system, tools, messages }: ModelRequest): number {
   const rest = estimateTokens(system) + estimateTokens(JSON.stringify(tools));
   return rest + conversationTokens(messages);
@@ -202,7 +201,6 @@ const LEFT_OUT_TEXT: ModelPart = { type: 'text', text: '[An earlier message, lef
 
 const LEFT_OUT = '\n[… left out …]\n';
 
-/** The start and the end of a text that is longer than `tokens`. */
 export function cutMiddle(text: string, tokens: number): string {
   const whole = estimateTokens(text);
   if (whole <= tokens) return text;

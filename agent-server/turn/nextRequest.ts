@@ -51,7 +51,6 @@ export function readInstructions(
   return extensions.instructions(mustGet(store, id).workingDir);
 }
 
-/** What the model is asked next in a session, as things stand. */
 export async function buildNextRequest(
   services: TurnServices,
   session: LiveSession,

@@ -59,7 +59,6 @@ async function secondsFrom({ config }: ToolTurn, key: string, usual: number): Pr
   return typeof stored === 'number' && stored > 0 ? stored : usual;
 }
 
-/** The first check that fails. */
 async function findFailure(
   turn: ToolTurn,
   { checks = [], timeout_seconds: limit }: RecipeRetry,

@@ -9,7 +9,6 @@ import type { Session } from '../sessions/sessionStore.ts';
 const HINTS_FILE = '.nimbrelhints';
 const HINTS_LIMIT = 32_000;
 
-/** What an extension tells the model besides its tools. */
 export interface ExtensionInstructions {
   extension: string;
   text: string;

@@ -90,10 +90,7 @@ function clearConversation(store: SessionStore, session: LiveSession): void {
   session.send(sessionUsage(mustGet(store, session.id)));
 }
 
-/**
- * Answers one prompt: asks the model and runs its tools until it has nothing more to do. The turn
- * of a sub-agent is watched by `parentGuard` too.
- */
+/** Asks the model and runs its tools until it is done. `parentGuard` watches sub-agents as well. */
 export async function runTurn(
   services: TurnServices,
   session: LiveSession,
@@ -215,7 +212,6 @@ function showAnswer(store: SessionStore, session: LiveSession, text: string): vo
   addMessage(store, session, answer);
 }
 
-/** Shows a whole message as it is stored. */
 function addMessage(store: SessionStore, session: LiveSession, message: Message): void {
   store.saveMessage(session.id, message);
   for (const update of replayUpdates(message)) session.send(update);

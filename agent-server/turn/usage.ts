@@ -1,10 +1,7 @@
 import type { ModelUsage } from '../contracts.ts';
 import { type SessionStore, mustGet } from '../sessions/sessionStore.ts';
 
-/**
- * Adds what a request took to the session, and a sub-agent's to its parent as well. `usedTokens` is
- * how full the context is now.
- */
+/** Counts a request for the session and its parent. `usedTokens` is how full the context is now. */
 export function countUsage(
   store: SessionStore,
   sessionId: string,

@@ -129,7 +129,6 @@ export function agentChildEnv(
 
 const SECRET_VARIABLE = /(KEY|TOKEN|SECRET|PASSWORD|_BRIDGE)$/i;
 
-/** The environment for programs that need none of the keys in it. */
 export function withoutSecrets(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const plain = Object.entries(environment).filter(([name]) => !SECRET_VARIABLE.test(name));
   return Object.fromEntries(plain);

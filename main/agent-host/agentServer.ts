@@ -43,7 +43,6 @@ export interface AgentServerOptions {
   diagnosticsDir?: string;
 }
 
-/** A healthy agent server. */
 export interface AgentServerHandle {
   /** Holds the secret. */
   acpUrl: string;

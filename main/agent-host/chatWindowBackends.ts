@@ -111,7 +111,6 @@ async function askAboutExternal(
   return { next: 'run again' };
 }
 
-/** The server was found, but cannot be used. */
 class UnusableServerError extends Error {
   readonly baseUrl: string;
   constructor(baseUrl: string, failure: string) {

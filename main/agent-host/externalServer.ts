@@ -14,7 +14,6 @@ export interface ExternalBackendConfig {
   workingDir?: string | undefined;
 }
 
-/** The address that the environment sets, or null when it asks for no external server. */
 export function externalUrlFromEnvironment(): string | null {
   const environment = process.env;
   if (!environment['NIMBREL_EXTERNAL_BACKEND']) return null;

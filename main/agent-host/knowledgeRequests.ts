@@ -2,7 +2,6 @@ import { isObject, type JsonObject } from '../../shared/jsonObject.ts';
 import { ClientRegistry, isClientId } from './clientRegistry.ts';
 import { isAccountTool } from './knowledge/accountTools.ts';
 
-/** What stands behind the knowledge bridge. */
 export interface KnowledgeTools {
   search(query: unknown): Promise<unknown[]>;
   /** Reads a video attachment; the window that owns it judges the arguments. */

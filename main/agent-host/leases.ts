@@ -6,7 +6,6 @@ import { SingleFlight } from '../lib/singleFlight.ts';
 import type { AgentServerHandle } from './agentServer.ts';
 import type { ServerLog } from './watchedServer.ts';
 
-/** The pause before each attempt to start a lost agent server again. */
 const backendRestartDelays = [0, 500, 1000, 2000, 4000] as const;
 
 export type StartAgentServer = () => Promise<AgentServerHandle>;
@@ -86,7 +85,6 @@ export class BackendLeaseManager {
     return this.#leasesByWindowId.get(windowId) ?? null;
   }
 
-  /** Waits for an agent server that is still starting. */
   async whenStarted(windowId: number): Promise<BackendLease | null> {
     await this.#expected.get(windowId);
     return this.get(windowId);
@@ -209,5 +207,4 @@ export class BackendLeaseManager {
   }
 }
 
-/** The leases of this run's windows. */
 export const backendLeases = new BackendLeaseManager(mainLog);

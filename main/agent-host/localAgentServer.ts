@@ -27,7 +27,6 @@ export function agentRootFolder(): string {
   return join(app.getPath('userData'), 'agent');
 }
 
-/** Where every start of an agent server leaves its record. */
 export function startupDiagnosticsDir(): string {
   return join(app.getPath('userData'), 'logs', 'startup');
 }

@@ -5,7 +5,6 @@ import { readProxyAnswer, startProxyRelay } from './proxyRelay.ts';
 
 type Environment = Record<string, string | undefined>;
 
-/** The proxy of the usual environment variables, or null when none is set. */
 export function proxyFromEnvironment(
   environment: Environment,
 ): { proxyRules: string; proxyBypassRules: string } | null {

@@ -31,10 +31,7 @@ interface Job {
 /** A page's `reload` and its end both leave a job without anybody who would answer it. */
 const departures = ['did-navigate', 'render-process-gone', 'destroyed'] as const;
 
-/**
- * The videos attached to messages. They stay in their windows: whoever wants one asks here, and
- * the window that has it answers.
- */
+/** Attached videos stay in their windows: whoever wants one asks here, and its window answers. */
 export class VideoAttachmentReader {
   readonly #revision: () => number;
   readonly #attachments = new Map<string, Attachment>();

@@ -18,7 +18,6 @@ const UNAVAILABLE = '本地语音识别不可用';
 
 let speechJobsRunning = 0;
 
-/** Where the recogniser and its model are put. */
 function speechDirectory(): string {
   return app.isPackaged
     ? join(process.resourcesPath, 'speech')

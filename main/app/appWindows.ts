@@ -51,10 +51,7 @@ async function workingDirectoryOf(window: BrowserWindow): Promise<string> {
   return homedir();
 }
 
-/**
- * Opens an app of the agent in a window of its own, which shares the launching window's agent, or
- * shows the one that it has.
- */
+/** Shows the app's window or opens one, which shares the agent of the launching window. */
 export async function launchApp(
   app: LaunchAppRequest,
   launcher: BrowserWindow | undefined,

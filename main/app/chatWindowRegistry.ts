@@ -8,7 +8,6 @@ export function pageUrl(path: string, options?: { windows: boolean }): string {
   return pathToFileURL(drive.toUpperCase() + path.slice(drive.length), options).href;
 }
 
-/** The page of every window of the application. */
 export const rendererIndexUrl = pageUrl(join(import.meta.dirname, '..', 'renderer', 'index.html'));
 
 const chatWindowRegistry = new Map<number, BrowserWindow>();
@@ -52,13 +51,11 @@ export function isSamePage(address: string, page = rendererIndexUrl): boolean {
   return url.host === expected.host && url.pathname === expected.pathname;
 }
 
-/** What is known of the sender of a message. */
 export interface BridgeRequest {
   sender: WebContents;
   senderFrame: WebFrameMain | null;
 }
 
-/** The request comes from the top page of its window, not from a page inside it. */
 export function isFromMainFrame({ sender, senderFrame }: BridgeRequest): boolean {
   return senderFrame !== null && senderFrame === sender.mainFrame;
 }

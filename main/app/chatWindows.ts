@@ -165,10 +165,7 @@ function isTypingInLauncher(): boolean {
   return focused !== null && focused.isAlwaysOnTop() && !isChatWindow(focused);
 }
 
-/**
- * Opens a chat window with an agent of its own. Answers nothing when the program quits instead or
- * when the window was closed before it was ready to be used.
- */
+/** Answers nothing when the program quits or the window was closed before it could be used. */
 export function openChatWindow(
   options: ChatWindowOptions = {},
 ): Promise<BrowserWindow | undefined> {

@@ -19,7 +19,6 @@ interface ExternalAcpOrigin {
 /** One entry for each connection, so that the last one to end withdraws the origin. */
 const externalAcpOrigins = new Set<ExternalAcpOrigin>();
 
-/** Lets windows connect to an external agent server until the registration is released. */
 export function registerExternalAcpOrigin(acpUrl: string): { release: () => void } {
   const { origin, protocol } = new URL(acpUrl);
   const entry = { origin, insecure: protocol === 'ws:' };
@@ -34,7 +33,6 @@ function findBackendUrl({ enabled, url }: ExternalBackendSetting): URL | undefin
   return parsed ?? undefined;
 }
 
-/** What the pages of the windows may load and connect to. */
 export function contentSecurityPolicy(setting: ExternalBackendSetting): string {
   const backend = findBackendUrl(setting);
   const connections = [...externalAcpOrigins];

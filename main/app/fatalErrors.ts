@@ -3,7 +3,6 @@ import { redactSecrets } from '../../shared/secretPatterns.ts';
 import { describeError } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 
-/** Shows every window's screen for errors that nothing can be done about. */
 function broadcastFatalError(error: Error): void {
   broadcastEvent('fatal-error', [error.message || 'An unexpected error occurred']);
 }

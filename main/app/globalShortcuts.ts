@@ -28,7 +28,6 @@ function register(accelerator: string | null, action: () => void, name: string):
   }
 }
 
-/** The keys that work while another program is in front. */
 export function registerGlobalShortcuts(): void {
   globalShortcut.unregisterAll();
   const { focusWindow, quickLauncher } = readSettings().keyboardShortcuts;

@@ -25,7 +25,6 @@ export function linkDialogLocale(locale = 'en'): string {
   return Object.hasOwn(externalLinkTexts, language) ? language : 'en';
 }
 
-/** Whether a link may be opened, or what has to be asked first. */
 export function judgeLink(link: unknown): 'refuse' | 'open' | { ask: string } {
   const url = typeof link === 'string' ? URL.parse(link) : null;
   if (!url || unsafeLinkSchemes.has(url.protocol)) return 'refuse';

@@ -76,7 +76,6 @@ export function isSimplifiedChinese(locale: string): boolean {
   return /^zh(-|$)/.test(tag) && !/^zh-(hant|tw|hk|mo)\b/.test(tag);
 }
 
-/** A menu label in the language in force; those without a translation stay English. */
 export function translateMenuLabel(label: string): string {
   if (!isSimplifiedChinese(effectiveLocale() ?? 'en')) return label;
   return menuLabelsZh.get(label) ?? label;

@@ -7,7 +7,6 @@ type TextKey = {
   [Key in keyof RendererConfig]-?: string extends RendererConfig[Key] ? Key : never;
 }[keyof RendererConfig];
 
-/** Takes over the variables that are set, under their own names. */
 export function fromEnvironment(...names: TextKey[]): RendererConfig {
   const config: RendererConfig = {};
   for (const name of names) {

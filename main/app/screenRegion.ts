@@ -131,10 +131,7 @@ async function takePicture({ id, size, scaleFactor }: Display): Promise<NativeIm
   return picture;
 }
 
-/**
- * On macOS a window in full screen has a desktop of its own, which stays black once it is hidden.
- * Answers whether it was in full screen there.
- */
+/** On macOS a window in full screen has its own desktop, which stays black once it is hidden. */
 async function leaveOwnDesktop(window: BrowserWindow): Promise<boolean> {
   if (process.platform !== 'darwin' || !window.isFullScreen()) return false;
   const hasLeft = once(window, 'leave-full-screen');

@@ -10,7 +10,6 @@ import { isSamePage, rendererIndexUrl } from './chatWindowRegistry.ts';
 import { contentSecurityPolicy } from './contentSecurityPolicy.ts';
 import { translateMenuLabel } from './menuLabels.ts';
 
-/** The default partition, and the one that the windows live in. */
 export const appSessions = () =>
   [session.defaultSession, session.fromPartition(windowPartition)] as const;
 
@@ -35,10 +34,7 @@ function isFileOfPage(url: string): boolean {
   }
 }
 
-/**
- * macOS asks its user before the first use of the microphone; one that is opened before the answer
- * hears nothing.
- */
+/** macOS first asks its user; a microphone that is opened before the answer hears nothing. */
 function answerOwnPage(permission: string, answer: (isGranted: boolean) => void): void {
   if (permission !== 'media' || process.platform !== 'darwin') return answer(true);
   systemPreferences.askForMediaAccess('microphone').then(answer, () => answer(false));

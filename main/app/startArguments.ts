@@ -1,9 +1,6 @@
 import { parse } from 'node:path';
 
-/**
- * The folder that the program was started for: `--dir <folder>`, else the terminal's. `args` are
- * those of the program itself.
- */
+/** The folder after `--dir`, else the terminal's. `args` are those of the program itself. */
 export function parseDirArgument(
   args: readonly string[],
   findTerminalFolder = terminalFolder,

@@ -126,7 +126,6 @@ export function showDockIcon(show: boolean): boolean {
   return true;
 }
 
-/** What the settings want of both icons when the program starts. */
 export function showIconsAtStart(): void {
   const { showMenuBarIcon, showDockIcon: hasDockIcon } = readSettings();
   if (showMenuBarIcon) createTray();

@@ -31,7 +31,6 @@ export const markWindowReady = (windowId: number) => deliveries.markReady(window
 export const markWindowLoading = (windowId: number) => deliveries.markAway(windowId);
 export const forgetWindowDeliveries = (windowId: number) => deliveries.forget(windowId);
 
-/** Whether a text is held for the window's chat. */
 export const awaitsMessage = (windowId: number) =>
   deliveries.holds(windowId, ({ kind }) => kind === 'initial message');
 

@@ -44,7 +44,6 @@ export function storedPlace(): WindowPlace {
   return { bounds: DEFAULT_SIZE, isMaximized: false };
 }
 
-/** Remembers where the user puts the window. */
 export function keepPlace(window: BrowserWindow): void {
   let timer: NodeJS.Timeout | undefined;
   const save = () => {

@@ -130,7 +130,6 @@ export async function asResult(
   }
 }
 
-/** What the area `profile` accepts from a window. */
 const profileOperations = new Set([
   'get',
   'usage-count',

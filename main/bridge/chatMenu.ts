@@ -19,10 +19,8 @@ const labels: Record<ChatMenuKey, { en: string; zh: string }> = {
   openLink: { en: 'Open Link', zh: '打开链接' },
 };
 
-/** These begin a new group. */
 const groupStarts = new Set<ChatMenuKey>(['save', 'saveImage', 'copyLink']);
 
-/** The menu's entries in the order asked for: a key, or a line between two groups. */
 export function arrangeChatMenu(keys: readonly unknown[]): (ChatMenuKey | 'separator')[] {
   const known = [...new Set(keys)].flatMap(
     (key) => chatMenuKeys.find((candidate) => candidate === key) ?? [],
@@ -32,7 +30,6 @@ export function arrangeChatMenu(keys: readonly unknown[]): (ChatMenuKey | 'separ
   );
 }
 
-/** Shows a menu at the pointer and answers what the user chose. */
 export async function showChatMenu(
   window: BrowserWindow,
   keys: unknown,

@@ -18,7 +18,6 @@ import {
 import { describeError } from '../lib/errorTexts.ts';
 import { mainLog } from '../lib/log.ts';
 
-/** Who sent a message. */
 interface Caller {
   readonly page: WebContents;
   /** Absent for a page that belongs to no window any more. */
@@ -41,16 +40,11 @@ type Handler<Row> = (
   ...args: Parameters<CallOf<Row>>
 ) => ReturnType<CallOf<Row>> | Promise<ReturnType<CallOf<Row>>>;
 
-/**
- * One function for each row of a table. The arguments have the types of the table, but a page sent
- * them: a handler looks at them before it relies on them.
- */
+/** A page sent the arguments, whatever their types say: handlers look before they rely on them. */
 export type HandlersOf<Table> = { [Key in keyof Table]: Handler<Table[Key]> };
 
-/** A group of handlers for some of the windows' requests. */
 export type SomeOperations = Partial<HandlersOf<typeof operations>>;
 export type HistoryHandlers = HandlersOf<typeof historyOperations>;
-/** The same for one-way messages. */
 export type SomeMessages = Partial<HandlersOf<typeof messages & typeof replies>>;
 
 function mayCall(rule: CallerRule, request: BridgeRequest): boolean {

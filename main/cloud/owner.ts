@@ -32,10 +32,7 @@ export async function currentOwnerId(): Promise<string | undefined> {
   return profile ? ownerIdOf(profile) : undefined;
 }
 
-/**
- * Whose records of this computer are in use; empty when nobody is signed in. Only a session of an
- * earlier version has to be looked up at the service.
- */
+/** Empty when nobody is signed in; only sessions of earlier versions need the service. */
 export const localOwnerId = async (): Promise<string> =>
   lastRead?.id ?? (await storedOwnerId()) ?? (await currentOwnerId()) ?? '';
 

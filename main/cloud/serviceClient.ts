@@ -20,10 +20,7 @@ export class ServiceError extends Error {
   }
 }
 
-/**
- * Words a request that brought no usable answer. It may have been carried out all the same, and it
- * is no refusal by the service.
- */
+/** The request may have been carried out all the same, and this is no refusal by the service. */
 function failUnanswered(cause: unknown): never {
   const { name, cause: reason } = cause instanceof Error ? cause : new Error();
   // The text of a parser's error quotes the answer, so only the kind is told.

@@ -56,12 +56,8 @@ const originMap = new Map(
 /** Where requests to an outside service go: in development a double of it may answer them. */
 export const mappedOrigin = (origin: string): string => originMap.get(origin) ?? origin;
 
-/** The same for a whole address. */
 export const mappedAddress = ({ origin, pathname, search, hash }: URL): URL =>
   new URL(mappedOrigin(origin) + pathname + search + hash);
 
-/**
- * Whether doubles answer for the outside services. Connectors that run on one system only, since
- * their tools exist only there, then work on each.
- */
+/** Doubles let connectors run on every system, though their real tools exist for only one. */
 export const hasServiceDoubles = originMap.size > 0;

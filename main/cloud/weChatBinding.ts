@@ -121,7 +121,6 @@ async function run(
   }
 }
 
-/** Binds a WeChat identity to the signed-in account by a scanned code. */
 export const weChatBinding = {
   operations: new Set(['bind-start', 'bind-sync', 'bind-poll', 'bind-confirm']),
   run,

@@ -1,7 +1,6 @@
 import type { StartRecipePayload } from '../../shared/bridge.ts';
 import { showHiddenInText } from '../../shared/hiddenCharacters.ts';
 
-/** What a link of the application's own scheme asks for. */
 export type LinkRequest =
   | { kind: 'new session'; prompt: string | undefined }
   | { kind: 'resume'; sessionId: string | undefined }
@@ -11,7 +10,6 @@ export type LinkRequest =
 
 export const linkScheme = 'orvane';
 
-/** The link that the program was started with, if any. */
 export function findLinkArgument(args: readonly string[]): string | undefined {
   return args.find((argument) => argument.startsWith(`${linkScheme}://`));
 }

@@ -46,10 +46,7 @@ async function openInFirstWindow(link: string, isExtension: boolean): Promise<vo
   if (window && isExtension) deliverExtensionLink(window.id, link);
 }
 
-/**
- * Does what a link asks for, once the platform is ready. False for a text that is no link and for one
- * that names nothing to open.
- */
+/** False for a text that is no link and for one that names nothing to open. */
 async function handleDeepLink(link: string): Promise<boolean> {
   const request = readLink(link);
   if (!request) return false;
@@ -77,10 +74,7 @@ async function handleDeepLink(link: string): Promise<boolean> {
   return true;
 }
 
-/**
- * The link that the program was started with. The program always ends up with a window: when the
- * link opens none, the first one opens as if there had been no link.
- */
+/** When the link opens no window, the first one opens as if there had been no link. */
 export async function openStartupLink(link: string, directory: string | undefined): Promise<void> {
   if (!URL.canParse(link)) {
     mainLog.warn('[Main] Ignoring invalid startup protocol URL:', describeLink(link));

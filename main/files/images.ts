@@ -28,7 +28,6 @@ const imageKinds = {
   },
 };
 
-/** A data URL of an image that can be saved. */
 export function isSavableImage(text: string): boolean {
   return text.length <= MAX_TEXT_LENGTH && dataUrlPattern.test(text);
 }

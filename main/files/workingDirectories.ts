@@ -162,7 +162,6 @@ async function findWritableMode(path: string): Promise<number | undefined> {
   }
 }
 
-/** The folders that the windows work in. */
 export const workingDirectories = new WorkingDirectoryBinder();
 
 /** Reads a recipe that the user picked. */

@@ -30,10 +30,7 @@ export async function writeNewFile(
   }
 }
 
-/**
- * Replaces a file as a whole: whoever reads it, also after a crash or on a full disk, sees the old
- * content or the new one.
- */
+/** Readers see the old content or the new one, also after a crash or on a full disk. */
 export async function writeFileAtomically(
   path: string,
   content: string | Uint8Array,

@@ -10,7 +10,6 @@ const LAST_GRACE_MS = 250;
 
 const living = new Set<ChildProcess>();
 
-/** Every process that was started here and has not ended. */
 export function livingProcesses(): ReadonlySet<ChildProcess> {
   return living;
 }
@@ -39,7 +38,6 @@ export function startProcess(
   return child;
 }
 
-/** Sends a signal to the process and everything it started. */
 function signalTree(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
   if (child.pid === undefined) return;
   if (process.platform === 'win32') {

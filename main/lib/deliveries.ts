@@ -32,7 +32,6 @@ export class Deliveries<Item> {
     return this.#held.get(recipient)?.some(matches) ?? false;
   }
 
-  /** The recipient listens from now on. */
   markReady(recipient: number): void {
     this.#ready.add(recipient);
     const held = this.#held.get(recipient) ?? [];

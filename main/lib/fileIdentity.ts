@@ -23,7 +23,6 @@ export async function isFolder(path: string): Promise<boolean> {
   );
 }
 
-/** The folder that a path leads to, or undefined when it leads to something else. */
 export async function findDirectoryIdentity(path: string): Promise<DirectoryIdentity | undefined> {
   const real = await followLinks(resolve(path));
   const status = await lstat(real, { bigint: true });

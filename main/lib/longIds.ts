@@ -1,10 +1,7 @@
 /** The services write these ids as text or as numbers; here they are always text. */
 const textIds = ['msg_id', 'msgid', 'publish_id', 'media_id', 'article_id'];
 
-/**
- * Makes `JSON.parse` give ids as text, and so any whole number that has more digits than a number
- * of JavaScript can hold.
- */
+/** For `JSON.parse`: ids, and whole numbers too long for JavaScript, come out as text. */
 export function keepLongIds(key: string, value: unknown, context?: { source?: string }): unknown {
   if (typeof value !== 'number') return value;
   const text = context?.source ?? String(value);

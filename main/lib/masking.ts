@@ -3,10 +3,7 @@ export function hideSecret(text: string, secret: string, mask = '***'): string {
   return secret === '' ? text : text.replaceAll(secret, mask);
 }
 
-/**
- * What may be logged of a link: where it leads and which parameters it has, never their values,
- * for those can be tokens, prompts or whole recipes.
- */
+/** For logs: parameters go without their values, which can be tokens, prompts or whole recipes. */
 export function describeLink(link: string): string {
   const url = URL.parse(link);
   if (!url) return 'an invalid link';

@@ -2,7 +2,6 @@ import { join } from 'node:path';
 import { app } from 'electron';
 import { findInSource } from './sourceFolder.ts';
 
-/** Something that comes with the application. */
 export function findResource(...path: string[]): string {
   return app.isPackaged ? join(process.resourcesPath, ...path) : findInSource('src', ...path);
 }

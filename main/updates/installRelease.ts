@@ -55,10 +55,7 @@ async function startSwap(swap: Swap): Promise<void> {
   spawn('/bin/sh', [script], { detached: true, stdio: 'ignore' }).unref();
 }
 
-/**
- * Prepares everything for the new version to take this one's place once the program has ended, which
- * is the caller's to do.
- */
+/** The new version takes this one's place once the caller has ended the program. */
 export async function installRelease(
   { archive, folder: staging, version, signature }: DownloadedRelease,
   { publicKey }: ReleaseSource,

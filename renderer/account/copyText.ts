@@ -1,6 +1,5 @@
 import { showErrorToast, showSuccessToast } from '../shell/toasts/toasts.ts';
 
-/** Puts a text on the clipboard and tells how that went. */
 export async function copyText(text: string, copied: string, failed: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);

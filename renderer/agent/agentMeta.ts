@@ -8,7 +8,6 @@ import type {
   ToolResultMeta,
 } from './message.ts';
 
-/** Anything the agent sends with a `_meta` object. */
 export interface WithMeta {
   readonly _meta?: JsonObject | null | undefined;
 }
@@ -87,7 +86,6 @@ export interface ToolCallNames {
   readonly extensionName?: string;
 }
 
-/** Which tool a call runs, as the agent names it. */
 export function readToolCallNames(holder: WithMeta): ToolCallNames {
   const names = readAgentMeta(holder)?.['toolCall'];
   if (!isObject(names)) return {};

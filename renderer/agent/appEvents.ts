@@ -48,7 +48,6 @@ export const appEvents = {
   MOBILE_GRANTS_CHANGED: 'orvane-mobile-grants-changed',
   /** The service no longer lets this account see its conversations on the phone. */
   PHONE_ACCESS_EXPIRED: 'orvane-phone-access-expired',
-  /** A conversation on the phone has gone on. */
   PHONE_THREAD_UPDATED: 'orvane-phone-thread-updated',
 } as const;
 
@@ -132,7 +131,6 @@ export function sendAppEvent<Name extends keyof AppEventDetails>(
   window.dispatchEvent(new CustomEvent(name, { detail: detail ?? undefined }));
 }
 
-/** Returns the function that ends the listening. */
 export function listenAppEvent<Name extends keyof AppEventDetails>(
   name: Name,
   listener: (detail: AppEventDetails[Name]) => void,

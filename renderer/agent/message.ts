@@ -98,7 +98,6 @@ export type ToolResultContent =
     });
 
 export interface ToolResultMeta {
-  /** The session of the sub-agent that ran the tool. */
   readonly subagent_session_id?: string | undefined;
   /** Set when the result carries an MCP app, together with the three fields below. */
   readonly ui?: { readonly resourceUri: string } | undefined;
@@ -144,7 +143,6 @@ export interface ElicitationData {
   readonly actionType: 'elicitation';
   readonly id: string;
   readonly message: string;
-  /** The JSON schema of the form. */
   readonly requested_schema: JsonObject;
   readonly requester?: string | undefined;
   readonly isSubmitted?: boolean | undefined;

@@ -16,7 +16,6 @@ export interface ViewState {
   readonly [key: string]: unknown;
 }
 
-/** Opens a screen by its name. */
 export type SetView = (view: string, state?: ViewState) => void;
 
 /** The address of a session in the chat view. */

@@ -18,7 +18,6 @@ export interface ActionRunner {
   readonly report: (action: () => Promise<string>) => Promise<boolean>;
 }
 
-/** `explain` words a failure for the user. */
 export function createActionRunner(explain: (error: unknown) => string): ActionRunner {
   const isBusy = createStore(false);
   const notice = createStore<Notice | undefined>(undefined);

@@ -215,7 +215,6 @@ function PhoneSharePanelSlot({ sessionId, stream, quote }: PhoneSharePanelSlotPr
   );
 }
 
-/** What the agent asks, above the text box. */
 function OpenQuestion({ stream }: { stream: Stream }) {
   const question = findOpenQuestion(stream.messages);
   if (!question) return null;

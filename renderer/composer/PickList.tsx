@@ -27,7 +27,6 @@ export function PickList({ className, ...rest }: ComponentProps<'div'>) {
 }
 
 type PickItemProps = ComponentProps<'button'> & {
-  /** This entry is in use. */
   isCurrent?: boolean;
 };
 

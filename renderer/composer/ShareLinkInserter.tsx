@@ -36,7 +36,6 @@ const shareLinkServices: readonly ShareLinkService[] = [
 ];
 
 interface ShareLinkInserterProps {
-  /** Gets the text for the draft. */
   onInsert: (text: string) => void;
 }
 

@@ -15,7 +15,6 @@ const WRITING_LIMIT_MS = 1_000;
 /** A full disk may have room again after this time. */
 const RETRY_MS = 2_000;
 
-/** Where a list belongs. */
 export interface ListPlace {
   /** A session, or another place with a name of its own. */
   readonly chat: string;

@@ -26,7 +26,6 @@ export interface ModelChoice {
   name: string;
   /** The provider's id. */
   provider: string;
-  /** Stands under the model's name. */
   subtext?: string | undefined;
   reasoning?: boolean | undefined;
   request_params?: { thinking_effort?: string | undefined } | undefined;

@@ -17,7 +17,6 @@ interface ScheduleRunHistoryProps {
   query: string;
 }
 
-/** The latest runs of all tasks. */
 export function ScheduleRunHistory({ jobs, refreshes, title, query }: ScheduleRunHistoryProps) {
   const setView = useSetView();
   const key = jobs && runsKey(jobs);

@@ -72,10 +72,7 @@ export function deleteSchedule(scheduleId: string): Promise<void> {
   );
 }
 
-/**
- * Asks about a scheduled recipe whose sub-recipes say what the user has not read. False when they
- * are not allowed.
- */
+/** Asks about sub-recipes that say what the user has not read. False when they are not allowed. */
 export async function allowChangedSchedule(scheduleId: string): Promise<boolean> {
   const failure = 'Failed to read the scheduled recipe';
   // Whatever is wrong with the task itself is told by its run.

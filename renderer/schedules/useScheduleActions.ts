@@ -37,7 +37,6 @@ export function useScheduleActions(list: ScheduleList, metadata: TaskMetadata) {
   return useMemo(() => {
     const nameOf = (id: string) => metadata.read(id)?.title || id;
 
-    /** Answers whether it went well. */
     async function attempt(
       id: string,
       doing: string,

@@ -38,7 +38,6 @@ interface ArchiveSectionProps {
   onOpen: (sessionId: string) => void;
 }
 
-/** The sessions that the user has put away. */
 export function ArchiveSection({ recent, onOpen }: ArchiveSectionProps) {
   const state = useSidebarState();
   const [isOpen, setOpen] = useState(false);

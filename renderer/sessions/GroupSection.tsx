@@ -151,7 +151,6 @@ function GroupHeader({ isOpen, ...actions }: GroupActions & { isOpen: boolean })
   );
 }
 
-/** A group of the sidebar with its first sessions. */
 export function GroupSection({ row, ref, ...actions }: GroupSectionProps) {
   const { id, label, sessions } = actions.group;
   const hasHeader = id !== noProjectGroupId;

@@ -13,10 +13,7 @@ interface MenuButtonProps {
   children: ReactNode;
 }
 
-/**
- * Opens a menu at its right. The sidebar shows dozens of these when the window opens, so a menu is
- * only made when it is wanted.
- */
+/** The menu is only made when it is wanted: the sidebar shows dozens of these buttons at once. */
 export function MenuButton({
   label,
   icon: Icon = Ellipsis,

@@ -45,7 +45,6 @@ const messages = defineMessages({
   },
 });
 
-/** A group that a session can be moved to. */
 interface MoveTarget {
   readonly id: string;
   readonly label: string;

@@ -43,10 +43,7 @@ async function followClosedWindow(): Promise<void> {
   }
 }
 
-/**
- * What happens to the sessions in one window is an event in every window. Returns the function that
- * ends that.
- */
+/** Makes what happens to sessions in one window an event in all of them. Returns what ends that. */
 export function shareSessionEvents(): () => void {
   const windows = new BroadcastChannel('orvane-sessions');
   let isHeard = false;

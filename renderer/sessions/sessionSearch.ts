@@ -9,7 +9,6 @@ interface FoundSessions {
   readonly progress: 'searching' | 'failed' | 'more' | 'all';
 }
 
-/** Looks for sessions while the user types. */
 export class SessionSearch {
   readonly found = createStore<FoundSessions>({ sessions: [], progress: 'searching' });
   #readPage: ReturnType<typeof sessionPages> | undefined;

@@ -31,7 +31,6 @@ const unreadFailure: SessionStatus = {
   hasUnreadFailure: true,
 };
 
-/** What the sidebar tells of a session. */
 export function statusOf(
   { id, isCutOff, hasFailed }: SessionListItem,
   known: ReadonlyMap<string, SessionStatus>,
@@ -69,10 +68,7 @@ export function followScheduledRuns(): () => void {
 
 const WORKING_KEY = 'orvane-working-chats';
 
-/**
- * Chats whose turn has not been seen to end: it may do so while a broken connection is renewed, or
- * while the page is loaded anew.
- */
+/** Chats whose turn has not been seen to end, as it may while the connection or page is renewed. */
 const working = new Set<string>();
 
 /** Tells whether this is news. */
@@ -101,7 +97,6 @@ export function expectUnreadFailure(sessionId: string): void {
   leftBehind.add(sessionId);
 }
 
-/** Returns the function that ends the following. */
 export function followSessionStatuses(): () => void {
   resumeWork();
   const stopDeleted = listenAppEvent(appEvents.SESSION_DELETED, ({ sessionId }) => {

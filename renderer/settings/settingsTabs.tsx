@@ -109,7 +109,6 @@ const allTabs: readonly SettingsTab[] = [
   },
 ];
 
-/** The tabs that have something to show. */
 export const settingsTabs = allTabs.filter(({ sections }) => sections.length > 0);
 
 export function findSettingsTab(section: unknown): SettingsTab | undefined {

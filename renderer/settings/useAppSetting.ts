@@ -21,10 +21,7 @@ export function useCoreValue<Value>(read: () => Promise<Value>) {
   return [value, setValue] as const;
 }
 
-/**
- * A setting as the core has stored it, undefined until that is known, and the way to change it.
- * `save` answers whether the change was kept; if not, the user has been told.
- */
+/** Undefined until it is read. `save` answers whether it was kept; if not, the user was told. */
 export function useAppSetting<Key extends SettableSettingKey & keyof AppSettings>(key: Key) {
   const [value, setValue] = useCoreValue<AppSettings[Key]>(
     useCallback(() => desktopBridge.getSetting(key), [key]),

@@ -146,7 +146,6 @@ export function parseExpertSection(text: string): ExpertSection {
   return parseTaggedExpert(rest) ?? parseUntaggedExpert(rest) ?? { body: rest, instructions: '' };
 }
 
-/** Whether a paragraph starts at this place. */
 function startsParagraph(text: string, index: number): boolean {
   return index === 0 || text.startsWith('\n\n', index - 2);
 }

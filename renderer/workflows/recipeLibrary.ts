@@ -70,7 +70,6 @@ export class RecipeLibrary {
   }
 }
 
-/** The recipes that have the text in their title, their description or their command. */
 export function findRecipes(recipes: readonly SavedRecipe[], search: string): SavedRecipe[] {
   const wanted = search.toLowerCase();
   return recipes.filter(({ recipe, slash_command: command }) =>

@@ -79,7 +79,6 @@ interface WorkspacePanelProps {
   /** The chat's folder; empty without one. */
   root: string;
   messages: readonly Message[];
-  /** A turn is going on. */
   running: boolean;
   /** False while the window shows another chat or another screen. */
   isOnScreen: boolean;

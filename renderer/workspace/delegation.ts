@@ -16,7 +16,6 @@ export const DelegationContext = createContext(NO_DELEGATIONS);
 export const TeamContext = createContext<TeamSelection | undefined>(undefined);
 
 export interface TeamPanelProps {
-  /** The team that the chat is bound to. */
   team?: TeamSelection | undefined;
   sessionId: string;
   delegations: DelegationParse;

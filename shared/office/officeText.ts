@@ -46,10 +46,7 @@ export interface SheetReading {
   readonly characters: number;
   /** A formula then stands in brackets behind its result. */
   readonly withFormulas: boolean;
-  /**
-   * For the eye: numbers as people see them, such as 6.4 %, and `STRUCK` round what is struck out.
-   * Otherwise numbers have all their digits.
-   */
+  /** For the eye: numbers such as 6.4 %, not all digits, and `STRUCK` round what is struck out. */
   readonly asShown: boolean;
 }
 
@@ -186,7 +183,6 @@ async function readStyles(file: OfficePackage): Promise<CellStyles> {
   return { dates: findDateStyles(styles), struckOut: findStruckStyles(styles), formats };
 }
 
-/** The cell styles whose font is struck out. */
 function findStruckStyles(styles: Document): Set<string> {
   const fonts = xmlElements(styles, 'fonts').flatMap((list) => childElements(list, 'font'));
   const struck = fonts.map((font) =>

@@ -172,7 +172,6 @@ export function xmlElements(node: Node, localName: string, found: Element[] = []
   return found;
 }
 
-/** The elements directly inside `node`: all, or those of one name. */
 export function childElements(node: Node, localName?: string): Element[] {
   const found: Element[] = [];
   for (let child = node.firstChild; child; child = child.nextSibling) {

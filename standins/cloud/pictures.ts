@@ -68,7 +68,6 @@ const places = [
   { turn: 0.17, lift: -1 },
 ];
 
-/** A digit's line where it stands in the picture. */
 function placeDigit(digit: string, index: number): Point[] {
   const { turn = 0, lift = 0 } = places[index] ?? {};
   const [cos, sin] = [Math.cos(turn) * 2.3, Math.sin(turn) * 2.3];

@@ -17,7 +17,6 @@ export interface Disturbance {
 
 export interface RunningDouble<Kind extends Double> {
   double: Kind;
-  /** The address at which it listens. */
   address: string;
   /** The requests that have reached it, oldest first. */
   requests: ServiceRequest[];

@@ -136,7 +136,6 @@ function partOf(path: string): string {
   return `${path}.part`;
 }
 
-/** How much of a file is on the disk already. */
 export async function arrivedBytes(path: string): Promise<number> {
   return (await sizeOf(path)) || sizeOf(partOf(path));
 }

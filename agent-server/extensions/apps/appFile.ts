@@ -58,7 +58,6 @@ export function checkPage(html: string): void {
   }
 }
 
-/** What an imported app is called, by its details or its title. */
 export function importedName({ name, html }: StoredApp): string {
   const wanted = name || (/<title>([^<]{1,200})/i.exec(html)?.[1] ?? '');
   const words = wanted.toLowerCase().match(/[\p{Ll}\p{Lo}\p{N}_]+/gu) ?? [];

@@ -54,7 +54,6 @@ function changeAlone<Result>(change: () => Promise<Result>): Promise<Result> {
   return changed;
 }
 
-/** Stores what `make` answers. */
 export function saveApp(make: () => Promise<StoredApp>): Promise<StoredApp> {
   return changeAlone(async () => {
     const app = await make();

@@ -161,7 +161,6 @@ function desktopTools(ask: Ask) {
   ];
 }
 
-/** Sees and operates the Windows desktop for the agent. */
 export function openDesktop(record: ExtensionRecord, platform = process.platform): ToolSource {
   const name = extensionName(record);
   if (!canControlDesktop(platform)) {

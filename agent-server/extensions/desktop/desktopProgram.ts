@@ -1,7 +1,4 @@
-/**
- * What PowerShell runs: it compiles a program that never changes. Everything that a call brings
- * along comes to that program as data.
- */
+/** PowerShell compiles a program that never changes: whatever a call brings comes to it as data. */
 export const DESKTOP_COMMAND = [
   "$ErrorActionPreference = 'Stop'",
   "$ProgressPreference = $WarningPreference = 'SilentlyContinue'",

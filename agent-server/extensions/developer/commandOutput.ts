@@ -78,7 +78,6 @@ export class CommandOutput {
     this.#keep(`${text}\n`);
   }
 
-  /** Nothing more comes. */
   end(): void {
     for (const stream of ['stdout', 'stderr'] as const) {
       const lines = this.#lines[stream];

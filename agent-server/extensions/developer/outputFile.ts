@@ -34,10 +34,7 @@ function removeOldest(folder: string): void {
   for (const file of byTime.slice(0, 1 - MOST_FILES)) rmSync(file, { force: true });
 }
 
-/**
- * Takes the whole output of a command, for the agent to read. Nothing here fails: on a full disk the
- * command is what the user needs most.
- */
+/** A command's output for the agent. Nothing here fails: on a full disk the command comes first. */
 export class OutputFile {
   /** None when it could not be created. */
   readonly path: string | undefined;

@@ -1,6 +1,5 @@
 import { isUtf8 } from 'node:buffer';
 
-/** How a file holds its text. */
 export interface TextEncoding {
   /** As the model is told. */
   name: string;

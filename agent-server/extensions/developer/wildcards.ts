@@ -1,7 +1,4 @@
-/**
- * Compares `value` with a pattern in which `star` stands for any number of items; linear in both,
- * whatever the pattern.
- */
+/** Compares `value` with a pattern whose `star` is any number of items; always linear in both. */
 export function matchesItems<Item, Wanted>(
   value: readonly Item[],
   pattern: readonly Wanted[],

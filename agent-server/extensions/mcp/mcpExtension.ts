@@ -38,7 +38,6 @@ interface RunningCall {
   silence: SilenceLimit;
 }
 
-/** Connects an extension that speaks the Model Context Protocol. */
 export async function openMcpExtension(
   server: McpServer,
   signal: AbortSignal,

@@ -71,7 +71,6 @@ const slide = z.strictObject({
 const picturesOf = (slides: readonly z.infer<typeof slide>[]) =>
   slides.flatMap(({ picture }) => picture ?? []);
 
-/** Makes new Word, Excel and PowerPoint files. */
 export function openOfficeMaker(limitSeconds: number): ToolSource {
   const picturesIn = async (markdown: string, signal?: AbortSignal) =>
     markdown.includes('![') ? runJob('listPictures', [markdown], limitSeconds, signal) : [];

@@ -33,7 +33,6 @@ function isAbsent(error: unknown): boolean {
   return isObject(cause) && ['ENOENT', 'ECONNREFUSED'].includes(String(cause['code']));
 }
 
-/** A tool's result as the site gave it. */
 function readOutcome(answer: unknown): ToolOutcome {
   const { content, isError }: JsonObject = isObject(answer) ? answer : {};
   const parts = Array.isArray(content) ? list(content) : [{ text: JSON.stringify(answer) }];
@@ -63,7 +62,6 @@ async function ask(
 class Catalog {
   readonly secret: string;
   tools: JsonObject[] = [];
-  /** Why there are no tools. */
   problem = '站点没有及时应答，稍后会自动重试。';
   #reading: Promise<void> | undefined;
   #isSlow = false;

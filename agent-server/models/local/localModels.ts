@@ -87,7 +87,6 @@ export class LocalModels {
     await changeFile(this.#settingsOf(id), 0o600, () => JSON.stringify(settings));
   }
 
-  /** The names of the templates that the engine brings along. */
   templates(): Promise<string[]> {
     this.#templates ??= (async () => {
       const engine = new EngineProcess();

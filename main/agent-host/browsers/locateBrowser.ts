@@ -48,7 +48,6 @@ function installLocations(browser: BrowserId): string[] {
   return folders.map((folder) => join(folder, browserExecutables[browser]));
 }
 
-/** The path of the browser's program, when it is installed. */
 export async function locateBrowser(
   browser: BrowserId,
   platform = process.platform,

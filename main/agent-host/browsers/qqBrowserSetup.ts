@@ -49,7 +49,6 @@ const printSigner =
 
 const vendor = /^Tencent Technology ?\(Shenzhen\) Company Limited$/i;
 
-/** Fails unless Windows finds the file signed by the browser's vendor. */
 export async function requireVendorSignature(file: string): Promise<void> {
   const args = ['-NoProfile', '-NonInteractive', '-Command', printSigner];
   const env = { ...process.env, ORVANE_SIGNED_FILE: file };

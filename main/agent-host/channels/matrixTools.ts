@@ -9,7 +9,6 @@ import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 
 const SAME_REQUEST_MS = 300_000;
 
-/** Asks the matrix of the cloud. */
 type Matrix = (payload: JsonObject) => Promise<unknown>;
 
 const operations: Readonly<Record<string, MatrixAgentOperation>> = matrixAgentOperations;

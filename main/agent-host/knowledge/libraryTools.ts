@@ -2,7 +2,6 @@ import { isFileId, toListedFile } from '../../files/office/cloudFile.ts';
 import { runOfficeJob } from '../../files/office/runOfficeJob.ts';
 import { isObject, type JsonObject } from '../../../shared/jsonObject.ts';
 
-/** The library area of the service for the signed-in account. */
 interface LibraryAccess {
   readonly list: () => Promise<unknown>;
   /** Answers the pieces of a JSON text. */

@@ -3,7 +3,6 @@ import { isObject } from '../../../shared/jsonObject.ts';
 
 const LONGEST_ANSWER = 16_000;
 
-/** What lies at a path inside a parsed value. */
 function dig(value: unknown, ...path: (string | number)[]): unknown {
   return path.reduce<unknown>(
     (inner, key) => (typeof inner === 'object' && inner ? Reflect.get(inner, key) : undefined),

@@ -3,7 +3,6 @@ import { coreProcesses } from '../../files/jobs/coreProcesses.ts';
 
 const CHECK_LIMIT_MS = 10_000;
 
-/** Runs a checker on one text. */
 export async function runSyntaxCheck(
   program: string,
   ext: string,

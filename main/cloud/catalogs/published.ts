@@ -1,9 +1,6 @@
 import { serviceOrigin } from '../serviceOrigin.ts';
 
-/**
- * Asks for something that the service publishes for everybody: no credentials, no stored copy.
- * Answers nothing when the service cannot be reached.
- */
+/** Sends no credentials, keeps no copy, and answers nothing when the service cannot be reached. */
 export function fetchPublished(path: string, timeoutMs: number): Promise<Response | undefined> {
   return fetch(serviceOrigin + path, {
     cache: 'no-store',

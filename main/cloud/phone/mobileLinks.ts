@@ -56,7 +56,6 @@ async function disconnect(link: Link): Promise<unknown> {
 const recordsOf = (value: unknown): JsonObject[] =>
   Array.isArray(value) ? value.filter(isObject) : [];
 
-/** What the service knows of a session's share from this computer. */
 async function findShare(link: Link, sessionId: string): Promise<JsonObject | undefined> {
   const { items } = await link.asDevice('share-list');
   const { deviceId } = link.bound();

@@ -7,7 +7,6 @@ import type { PublishingCall } from './publishing/publishingOperations.ts';
  */
 export type ChannelAuthRelay = (operation: string, data: JsonObject) => Promise<unknown>;
 
-/** One operation, as the page or the agent asks for it. */
 export interface ChannelCall extends PublishingCall {
   operation: string;
   /** Absent when there is no session with the cloud. */

@@ -1,6 +1,5 @@
 import { isObject } from '../../../shared/jsonObject.ts';
 
-/** The window with an official page. */
 export interface ScanPage {
   destroy: () => void;
   isDestroyed: () => boolean;

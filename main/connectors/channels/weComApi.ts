@@ -19,7 +19,6 @@ async function readAnswer(reply: Response): Promise<unknown> {
   return bytes ? JSON.parse(bytes.toString()) : null;
 }
 
-/** Asks the WeCom API: by POST when there is a body. */
 export async function callWeComApi(
   path: string,
   query: Record<string, string>,

@@ -41,7 +41,6 @@ export async function readTencentToken(owner: string): Promise<string | undefine
   return isTencentDocsToken(token) ? token : undefined;
 }
 
-/** Tencent Docs has refused this token. */
 export const markTencentTokenExpired = (owner: string, token: string): Promise<void> =>
   writeSecureStore(expiryPath(owner), { fingerprint: hash('sha256', token) });
 

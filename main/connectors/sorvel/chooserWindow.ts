@@ -33,10 +33,7 @@ export function findChoice(
   return options.find((option) => option.id === Number(digits) && isChoosable(option, balance))?.id;
 }
 
-/**
- * Answers the id of what the user has chosen; nothing when the window was closed, or nobody has
- * chosen in time. `gaveUp` closes it.
- */
+/** Answers nothing when the window was closed or nobody has chosen in time. `gaveUp` closes it. */
 export async function chooseModelOption(
   request: ModelChooserRequest,
   gaveUp?: AbortSignal,

@@ -1,4 +1,3 @@
-/** What the parts of the Sorvel connector hand to each other. */
 import type { JsonObject } from '../../../shared/jsonObject.ts';
 
 /** The user reads the message as it stands. */

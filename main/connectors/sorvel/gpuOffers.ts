@@ -46,7 +46,6 @@ function readOffer(item: unknown, { workflowId, seconds, costName }: GpuUse): Gp
   ];
 }
 
-/** The GPUs on which a workflow can run now. */
 export async function listGpuOffers(query: SorvelQuery, use: GpuUse): Promise<GpuOffer[]> {
   const catalog = await query('sorvel_human_catalog', {});
   const items = isObject(catalog) ? catalog['items'] : null;

@@ -72,7 +72,6 @@ async function fetchPage(
   };
 }
 
-/** A page of the projects on the connected site. */
 export async function listSorvelProjects(
   owner: string,
   query: unknown,

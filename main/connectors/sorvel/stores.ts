@@ -28,7 +28,6 @@ const UNREADABLE = 'Sorvel本地凭据或提交记录无法解密';
 
 const storePath = (name: string) => join(app.getPath('userData'), `${name}.bin`);
 
-/** The name of what is kept for one account, site and key. */
 export function connectionStoreName(
   kind: 'sorvel-mcp' | 'sorvel-media',
   { owner, site, key }: { owner: string; site: string; key: string },

@@ -79,7 +79,6 @@ function completeSpec(given: JsonObject, isStory: boolean): JsonObject {
 
 const isOff = (value: unknown) => [false, 0, '0', 'false'].includes(value as never);
 
-/** Whether a model can make what the request asks for. */
 export function isEligibleVideoModel(
   model: JsonObject,
   spec: JsonObject,

@@ -58,7 +58,6 @@ export function openTencentDocsAuthWindow(
   return createAuthWindow(parent, partition, url).close;
 }
 
-/** Closes the windows of one partition, or all. */
 export function closeTencentAuthWindows(partition?: string): void {
   for (const known of authWindowsByParent.values()) {
     if (partition === undefined || known.partition === partition) known.close();

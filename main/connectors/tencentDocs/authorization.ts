@@ -4,7 +4,6 @@ import { tencentDocsOrigin } from '../../../shared/cloudDocs.ts';
 import { mappedOrigin } from '../../cloud/serviceOrigin.ts';
 import { isObject } from '../../../shared/jsonObject.ts';
 
-/** How long one attempt lasts. */
 export const tencentAuthTimeoutMs = 300_000;
 export const INVALID_AUTH_LINK = '腾讯文档授权链接无效。';
 

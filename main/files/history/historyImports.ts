@@ -83,7 +83,6 @@ class HistoryImport {
 
 const imports = new Map<number, HistoryImport>();
 
-/** Ends what the window has begun and forgets what it has found. */
 export function stopHistoryImport(windowId: number): void {
   imports.get(windowId)?.stop();
   imports.delete(windowId);

@@ -52,10 +52,7 @@ const makers: Record<
   pptx: ({ makePlainPresentation }, lines, title) => makePlainPresentation(title, toSlides(lines)),
 };
 
-/**
- * A new Word, Excel or PowerPoint file of a plain text, as base64. What writes the files comes with
- * the application's tools.
- */
+/** Answers base64. What writes the files comes with the application's tools. */
 export async function createOfficeDocument(
   toolsFolder: string,
   name: string,

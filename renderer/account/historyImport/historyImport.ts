@@ -39,7 +39,6 @@ export const chosenCount = ({ found, selected }: HistoryImportState): number =>
 export const processedCount = ({ counts }: HistoryImportState): number =>
   counts.imported + counts.empty + counts.failed;
 
-/** What has been found of a source. */
 export function describeSource({ scan, found }: HistoryImportState, source: string): string {
   const earlier = scan?.skipped[source] ?? 0;
   let text = earlier > 0 ? '无新增' : '未检测到本地记录';

@@ -52,7 +52,6 @@ export const accountState = createStore<AccountState>({
   dialog: null,
 });
 
-/** The signed-in user name, or "". */
 export const currentUser = ({ profile, expired }: AccountState): string =>
   (!expired && profile?.username) || '';
 

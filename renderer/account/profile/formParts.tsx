@@ -39,7 +39,6 @@ interface TextFieldProps extends Omit<ComponentProps<typeof Input>, 'form'> {
   hint?: ReactNode;
 }
 
-/** Shows and changes one text of the form. */
 export function TextField({ form, name, label, hint, ...rest }: TextFieldProps) {
   const value = useStore(form.state, (state) => state[name]);
   return (

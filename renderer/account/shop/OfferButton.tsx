@@ -6,7 +6,6 @@ export const offerCardStyle = 'rounded-lg border px-4 py-3 text-left text-sm';
 
 type OfferButtonProps = ComponentProps<'button'> & { isSelected: boolean };
 
-/** A card that chooses an offer. */
 export function OfferButton({ isSelected, className, ...rest }: OfferButtonProps) {
   return (
     <button

@@ -22,7 +22,6 @@ export const isOneTimePlan = ({ paidDays, cadence }: PlanOffer): boolean =>
 export const offersOfView = ({ plans }: BillingSummary, view: ShopView): PlanOffer[] =>
   plans.filter((offer) => isOneTimePlan(offer) === (view === 'points'));
 
-/** What the checkout is about. */
 export interface Purchase {
   offer: PlanOffer;
   isTrial: boolean;

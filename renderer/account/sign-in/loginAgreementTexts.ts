@@ -3,7 +3,6 @@ export interface Agreement {
   paragraphs: readonly string[];
 }
 
-/** What the user agrees to before signing in. */
 export const loginAgreementTexts: readonly Agreement[] = [
   {
     title: '注册协议',

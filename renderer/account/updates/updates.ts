@@ -48,10 +48,7 @@ export function rememberReadyUpdateShown(version: string): void {
   }
 }
 
-/**
- * Shows the card for a version once, when the user is at this window and no dialog is open. The
- * returned function ends the waiting.
- */
+/** Shows the card once, when the user is here and no dialog is open. Returns what ends that. */
 export function offerReadyUpdate(version: string): () => void {
   const waiting = new AbortController();
   const dialogs = new MutationObserver(attempt);

@@ -19,7 +19,6 @@ export interface CloudDocLink extends CloudDocRef {
   readonly title: string;
 }
 
-/** A link as it stands in a text, with the words that name it. */
 type Mention = readonly [url: string, label: string];
 
 const MOST_LINKS = 12;

@@ -56,7 +56,6 @@ interface KnownChanges {
 /** Screens ask again each time they draw; a response never changes. */
 const knownChanges = new WeakMap<ToolResponsePart, KnownChanges>();
 
-/** The files that a finished tool call created, changed or deleted. */
 export function fileChangesFromToolCall(
   toolName: string,
   args: JsonObject,
@@ -180,7 +179,6 @@ function parseApplyPatch(patch: unknown): FileChange[] {
     });
 }
 
-/** Where a screenshot tool saved its picture. */
 export function screenshotPathFromToolCall(toolName: string, args: JsonObject): string {
   if (!SCREENSHOTS.has(operationOf(toolName, args))) return '';
   const file = readArgument(args, 'screenshot');

@@ -1,4 +1,3 @@
-/** Web pages that the agent's tools open for the user. */
 import { calledTool, type ToolRequestPart, type ToolResponsePart } from '../message.ts';
 import { safeHttpUrl } from '../paths.ts';
 import { getToolCallStatus } from './toolActivity.ts';

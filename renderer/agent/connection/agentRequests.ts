@@ -19,7 +19,6 @@ export interface LiveVoiceEnded {
 
 const liveVoiceListeners = new Set<(ended: LiveVoiceEnded) => void>();
 
-/** Returns the function that ends the subscription. */
 export function subscribeLiveVoiceEnded(listener: (ended: LiveVoiceEnded) => void): () => void {
   liveVoiceListeners.add(listener);
   return () => liveVoiceListeners.delete(listener);

@@ -24,7 +24,6 @@ export interface TokenState {
   readonly accumulatedCost?: number | null | undefined;
 }
 
-/** What a running tool reported. */
 export interface ToolNotification {
   readonly type: 'Notification';
   /** The tool call it belongs to. */

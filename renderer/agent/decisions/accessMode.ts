@@ -81,10 +81,7 @@ async function setSessionMode(sessionId: string, modeId: SessionMode): Promise<v
   await connection.agent.request('session/set_mode', { sessionId, modeId });
 }
 
-/**
- * Switches a session to another access. When a step fails the session asks before every action
- * again, and the failure is passed on.
- */
+/** When a step fails the session asks before every action again, and the failure is passed on. */
 export async function applyComposerAccess(
   session: Session,
   policy: ComposerAccessPolicy,

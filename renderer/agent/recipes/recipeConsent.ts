@@ -91,9 +91,6 @@ export async function ensureRecipeConsent(recipe: Recipe, id?: string): Promise<
   await ask(recipe, id, false);
 }
 
-/**
- * What the user allows the recipe when it runs by itself. Asked for each new schedule, since nobody
- * confirms its steps later.
- */
+/** Asks the user for each new schedule, since nobody confirms the steps of its runs. */
 export const askToSchedule = (recipe: Recipe, id?: string): Promise<ScheduleConsent> =>
   ask(recipe, id, true);

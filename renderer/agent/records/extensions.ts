@@ -105,7 +105,6 @@ export const sessionNimbrelExtension = z.object({
   extensionKey: z.string(),
 });
 
-/** One extension the agent tried to load for a session. */
 export const extensionLoadResult = z.object({
   name: z.string(),
   success: z.boolean(),

@@ -79,7 +79,6 @@ export interface ScheduleConsent {
   allowedTexts: Record<string, string>;
 }
 
-/** An entry of the recipe library. */
 export const savedRecipe = z.object({
   id: z.string(),
   recipe,

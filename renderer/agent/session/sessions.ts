@@ -41,7 +41,6 @@ export interface Session {
   runs_elsewhere?: boolean | undefined;
 }
 
-/** One entry of a session list. */
 export interface SessionListItem {
   id: string;
   name: string;

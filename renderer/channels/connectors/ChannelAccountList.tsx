@@ -36,7 +36,6 @@ function detailsOf({ platform, authorization, account, name, verified }: Channel
     .join(' · ');
 }
 
-/** The accounts that have been authorised, and what can be done with each. */
 export function ChannelAccountList({
   accounts,
   loading,

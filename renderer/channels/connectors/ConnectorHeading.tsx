@@ -5,12 +5,10 @@ import { ConnectorLogo } from './ConnectorLogo.tsx';
 interface ConnectorHeadingProps {
   id: ConnectorId;
   title?: string;
-  /** How its connection is. */
   state?: string;
   tone?: 'neutral' | 'success' | 'danger';
 }
 
-/** The title of a dialog in which a connector is set up. */
 export function ConnectorHeading({
   id,
   title = connectorCatalog[id].title,

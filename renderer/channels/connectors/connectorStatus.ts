@@ -75,10 +75,7 @@ function followPausedConnectors(
   };
 }
 
-/**
- * Tells `show` the states for the signed-in account, now and whenever they may have changed. The
- * returned function ends that.
- */
+/** Tells `show` the account's states, now and after each change. Returns what ends that. */
 export function followConnectorStatus(show: (status: ConnectorStatus) => void): () => void {
   const ask = latestOnly();
   let owner: string | undefined;

@@ -5,7 +5,6 @@ import type { MatrixQueryState } from './matrixQueries.ts';
 
 interface MatrixQueryStatusProps {
   query: MatrixQueryState;
-  /** The answer holds nothing to show. */
   empty?: boolean;
   text?: string;
 }

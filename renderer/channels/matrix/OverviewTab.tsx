@@ -12,7 +12,6 @@ const introductions = {
   active: ['安排下一次发布', '选择授权账号和素材，审核通过后按当地时间排期。'],
 } as const;
 
-/** The condition of the space, and what waits for somebody. */
 export function OverviewTab() {
   const { info, go } = useMatrixWorkspace();
   const isReady = isOpen(info);

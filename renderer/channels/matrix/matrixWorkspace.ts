@@ -27,12 +27,8 @@ export interface MatrixWorkspace {
     operation: Operation,
     payload: object,
   ) => Promise<ProviderAnswers[Operation]>;
-  /**
-   * Runs one action of the user at a time and shows its outcome. Tells whether it succeeded; while
-   * another one runs, nothing happens.
-   */
+  /** Runs one action at a time and shows its outcome. False if it failed or another one runs. */
   readonly perform: (action: () => unknown, success?: string) => Promise<boolean>;
-  /** An action runs. */
   readonly busy: boolean;
   /** Loads the summary again, and with it every query on the screen. */
   readonly refresh: () => Promise<void>;

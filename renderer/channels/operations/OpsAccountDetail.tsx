@@ -34,13 +34,11 @@ interface OpsAccountDetailProps {
   quote: ((text: string) => void) | undefined;
   /** The chat is about this account. */
   selected: boolean;
-  /** Returns to the list. */
   back: () => void;
   /** Called when the notes have changed. */
   save: () => void;
 }
 
-/** All about one account. */
 export function OpsAccountDetail(props: OpsAccountDetailProps) {
   const { row, space, sessionId, quote, back, save } = props;
   const { platform, status, channel, matrix } = row;

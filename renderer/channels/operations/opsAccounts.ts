@@ -33,10 +33,8 @@ export interface OpsAccountRow {
   readonly name: string;
   readonly app: 'wechat' | 'wecom' | 'matrix' | OfficeProvider;
   readonly area: OpsArea;
-  /** Names the kind of account. */
   readonly platform: string;
   readonly status: OpsStatus;
-  /** Explains the status. */
   readonly reason: string;
   /** Where it is set up; a matrix account has its workspace for that. */
   readonly connector?: ConnectorId;
@@ -47,12 +45,10 @@ export interface OpsAccountRow {
 interface MatrixDetails {
   readonly account: MatrixAccount;
   readonly type: MatrixAccountType;
-  /** The publishing requests for this account. */
   readonly reviews: readonly MatrixPublishRequest[];
   readonly expiresMs?: number;
 }
 
-/** Whether the agent can work with it now. */
 export function isUsableAccount({ status, matrix }: OpsAccountRow): boolean {
   const isExpired = matrix?.expiresMs !== undefined && matrix.expiresMs <= Date.now();
   return status === '已连接' || (status === '即将到期' && !isExpired);

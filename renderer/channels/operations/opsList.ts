@@ -1,7 +1,6 @@
 import type { OpsAccountRow, OpsStatus } from './opsAccounts.ts';
 import type { OpsProfileNotes } from './opsNotes.ts';
 
-/** An account as the list shows it. */
 export interface ListedAccount {
   readonly row: OpsAccountRow;
   readonly title: string;

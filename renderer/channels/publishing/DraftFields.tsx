@@ -11,7 +11,6 @@ import { Select } from '../../shell/ui/Select.tsx';
 import { importableTasks, type PublishingDesk } from './publishingDesk.ts';
 import { channelFields } from './publishingDrafts.ts';
 
-/** What the current channel is to get. */
 export function DraftFields({ desk }: { desk: PublishingDesk }) {
   const state = useStore(desk.state);
   const { channel, drafts } = state;

@@ -18,7 +18,6 @@ interface PublishingDeskProps {
   accountId: string;
   /** Asks the workbench area `publishing`. */
   request: WorkbenchRequester;
-  /** The agent can control a browser. */
   browserReady: boolean;
   /** Hands a text to a chat; fails when the chat did not take it. */
   onStartBrowser: (text: string) => Promise<void>;

@@ -21,7 +21,6 @@ const otherModes = [
   { mode: 'pip', label: appMessages.pictureInPicture, Icon: PictureInPicture2 },
 ] as const;
 
-/** The ways to the modes that the app has declared. */
 function ModeButtons({ display: { activeMode, effectiveModes }, onChange }: ControlsProps) {
   const { formatMessage } = useIntl();
   return otherModes

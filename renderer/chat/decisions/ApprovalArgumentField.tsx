@@ -52,7 +52,6 @@ function LongText({ text }: { text: string }) {
   ));
 }
 
-/** One argument of the call that waits for an approval. */
 export function ApprovalArgumentField({
   field,
   value,

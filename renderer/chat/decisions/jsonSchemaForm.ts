@@ -21,7 +21,6 @@ export interface FormField {
   readonly mayBeEmpty: boolean;
 }
 
-/** Which rule of the schema a value breaks. */
 export type FormFault =
   | { readonly rule: 'fieldRequired' }
   | { readonly rule: 'minLength' | 'maxLength' | 'minimum' | 'maximum'; readonly limit: number };

@@ -46,7 +46,6 @@ function activityOf(confirmation: ToolConfirmation): ToolActivity {
 
 const FOLDER_TOOLS = new Set(['tree', 'list_directory', 'search_files']);
 
-/** Whether the path of the call is that of a folder. */
 export function looksThroughFolder(confirmation: ToolConfirmation): boolean {
   return FOLDER_TOOLS.has(ownToolName(toolKind(confirmation)));
 }

@@ -10,7 +10,6 @@ interface JobFilesProps {
   messages?: readonly Message[] | undefined;
 }
 
-/** The files and documents that a sub-agent has delivered. */
 export function JobFiles({ summary, messages = NONE }: JobFilesProps) {
   return (
     <DeliveriesStrip

@@ -7,7 +7,6 @@ const countIn = (jobs: readonly DelegationJob[], wanted: DelegationJob['state'])
 
 export const isWorking = ({ state }: DelegationJob): boolean => state === '工作中';
 
-/** How the jobs of a turn stand, in a few words. */
 export function describeJobs(jobs: readonly DelegationJob[]): string {
   const [first, second] = jobs;
   if (first && !second) return first.state;

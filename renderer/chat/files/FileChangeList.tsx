@@ -17,7 +17,6 @@ const lineColours: Readonly<Record<string, string>> = {
 
 const LINE_HEIGHT = 20;
 
-/** Lines with `+` or `-` in front, each kind in its colour. */
 function DiffLines({ diff }: { diff: string }) {
   return (
     <pre
@@ -44,7 +43,6 @@ interface FileChangeListProps {
   request?: string | undefined;
 }
 
-/** The files that one tool call created, changed or deleted. */
 export function FileChangeList({ changes, request }: FileChangeListProps) {
   const files = useChatFiles();
   return (

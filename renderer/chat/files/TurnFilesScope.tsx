@@ -6,7 +6,6 @@ import type { GeneratedImage } from '../messages/generatedImages.ts';
 import { findHeldImage } from './deliveries.ts';
 
 interface TurnFilesScopeProps {
-  /** The messages of the turn. */
   messages: readonly Message[];
   images: readonly GeneratedImage[];
   children: ReactNode;

@@ -18,7 +18,6 @@ interface JsonViewerProps {
   onOpenText: (text: JsonText) => void;
 }
 
-/** A JSON value as a tree that folds. */
 export function JsonViewer({ value, onOpenText }: JsonViewerProps) {
   return (
     <div dir="ltr" className="font-mono text-xs leading-5 [text-autospace:no-autospace]">

@@ -33,7 +33,6 @@ interface SessionActionsHeaderProps {
   className?: string | undefined;
 }
 
-/** The title of a session, and what can be done with the session as a whole. */
 export function SessionActionsHeader({
   session,
   onSessionChange,

@@ -37,7 +37,6 @@ const FIRST_SECTIONS = 4;
 const MORE_SECTIONS = 2;
 
 interface MarkdownContentProps {
-  /** The Markdown text. */
   content: string;
   className?: string | undefined;
   /** A file of the workspace: it loads no images and opens nothing outside. */

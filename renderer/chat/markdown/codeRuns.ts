@@ -21,10 +21,7 @@ export function splitCode(code: string): string[] {
   return chunks;
 }
 
-/**
- * The colours of each chunk as one text, which is quick to hand from thread to thread and to
- * compare.
- */
+/** The colours of each chunk as one text, quick to hand from thread to thread and to compare. */
 export function writeRuns(code: string, runs: readonly CodeRun[]): string[] {
   const rest = runs.map((run) => ({ ...run }));
   let at = 0;

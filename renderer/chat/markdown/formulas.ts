@@ -119,10 +119,7 @@ function workOff(): void {
   });
 }
 
-/**
- * Shows a formula in the element: its text at first, typeset as soon as there is time for it.
- * Returns the function that gives it up.
- */
+/** Shows a formula as text, and typeset as soon as there is time. Returns what gives it up. */
 export function typeset(element: HTMLElement, tex: string, display: boolean): () => void {
   const formula = { element, tex, display };
   element.textContent = tex;

@@ -12,7 +12,6 @@ interface AnswerHeaderProps {
   children?: ReactNode;
 }
 
-/** The line above an answer. */
 export function AnswerHeader({ portrait, name = 'Orvane', children }: AnswerHeaderProps) {
   return (
     <header className="flex min-h-7 items-center gap-2 text-sm text-text-secondary">
@@ -28,7 +27,6 @@ const OPEN_FILE_LINK = /\[([^\]\n]*)\]\(<?(?:[a-z]:[\\/]|file:\/\/)[^)\n]*$/i;
 
 interface AnswerTextProps {
   text: string;
-  /** More of the answer is on its way. */
   growing?: boolean;
   contentRef?: RefObject<HTMLDivElement | null>;
 }

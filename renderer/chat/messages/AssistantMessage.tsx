@@ -101,7 +101,6 @@ interface AssistantMessageProps {
     | undefined;
 }
 
-/** What the agent said and did in one message. */
 export const AssistantMessage = memo(function AssistantMessage({
   sessionId,
   message,

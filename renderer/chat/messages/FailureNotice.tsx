@@ -14,7 +14,6 @@ interface FailureNoticeProps {
   sessionId: string | undefined;
 }
 
-/** Says why a turn has no answer. */
 export function FailureNotice({ notification, sessionId }: FailureNoticeProps) {
   const { formatMessage } = useIntl();
   if (notification.notificationType === 'creditsExhausted')

@@ -19,7 +19,6 @@ interface GeneratedImageCardProps {
   alt?: string;
 }
 
-/** An image that a tool made, with what the user may want to do with it. */
 export const GeneratedImageCard = memo(function GeneratedImageCard({
   data,
   mimeType,

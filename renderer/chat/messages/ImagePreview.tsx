@@ -10,7 +10,6 @@ const imagePreviewMessages = defineMessages({
   clickToExpand: { id: 'imagePreview.clickToExpand', defaultMessage: 'Click to expand' },
 });
 
-/** An image of a message: small, and large after a click. */
 export function ImagePreview({ src }: { src: string }) {
   const { formatMessage } = useIntl();
   const [isExpanded, setIsExpanded] = useState(false);

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 
-/** A remark between messages. */
 export function InlineNotice({ children }: { children: ReactNode }) {
   return <p className="text-xs text-pretty text-text-secondary">{children}</p>;
 }

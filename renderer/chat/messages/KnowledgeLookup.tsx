@@ -1,7 +1,6 @@
 import type { KnowledgeLookupRecord } from '../../team/knowledge/knowledgeRequests.ts';
 import { Disclosure } from '../../shell/ui/Disclosure.tsx';
 
-/** What was looked up in the knowledge bases for a message, and what it brought. */
 export function KnowledgeLookup({ record }: { record: KnowledgeLookupRecord }) {
   const { status, query, refs } = record;
   return (

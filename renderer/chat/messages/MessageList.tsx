@@ -114,7 +114,6 @@ interface MessageListProps extends ConversationScope {
   isStreamingMessage: boolean;
 }
 
-/** A session as a conversation: what the user wrote, and the turns of the agent. */
 export const MessageList = memo(function MessageList({
   messages,
   toolCallNotifications,

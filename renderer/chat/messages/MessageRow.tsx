@@ -98,7 +98,6 @@ interface MessageRowProps {
   isLastWords?: boolean;
 }
 
-/** One message of a conversation. It is drawn again only when something in it changed. */
 export const MessageRow = memo(function MessageRow({
   row,
   notifications,

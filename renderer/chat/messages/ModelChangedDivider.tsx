@@ -1,6 +1,5 @@
 import { ArrowLeftRight } from 'lucide-react';
 
-/** Marks where the session went on with another model. */
 export function ModelChangedDivider({ from, to }: { from: string; to: string }) {
   return (
     <output className="my-5 flex items-center justify-center gap-2 text-xs text-text-tertiary before:h-px before:w-8 before:bg-border-primary after:h-px after:w-8 after:bg-border-primary">

@@ -6,11 +6,9 @@ import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 
 interface ThinkingSectionProps {
   content: string;
-  /** More of the reasoning is on its way. */
   growing?: boolean;
 }
 
-/** The model's reasoning, shown as the user's setting says. */
 export const ThinkingSection = memo(function ThinkingSection({
   content,
   growing = false,

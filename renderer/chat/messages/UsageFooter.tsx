@@ -72,11 +72,9 @@ export function UsageTooltipRow({ label, value, sub = false }: UsageTooltipRowPr
 interface UsageFooterProps {
   usage?: MessageUsage | undefined;
   operationLogs?: readonly string[] | undefined;
-  /** The provider of the answer. */
   provider?: string | undefined;
 }
 
-/** What an answer cost, with the details in a tooltip. */
 export function UsageFooter({ usage, operationLogs = [], provider }: UsageFooterProps) {
   const { formatMessage } = useIntl();
   const figures = readUsage(usage);

@@ -7,7 +7,6 @@ interface UserBubbleProps {
   children: ReactNode;
 }
 
-/** The ground behind what the user wrote. */
 export function UserBubble({ text, children }: UserBubbleProps) {
   return (
     <div

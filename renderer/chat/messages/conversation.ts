@@ -63,7 +63,6 @@ interface ConversationOptions {
   /** One for each message. */
   readonly contexts: readonly MessageRowContext[];
   readonly modelChanges: readonly ModelChange[];
-  /** The agent works. */
   readonly isBusy: boolean;
   /** The agent worked for another window when the session was loaded. */
   readonly runsElsewhere?: boolean | undefined;
@@ -82,7 +81,6 @@ export function countHidden(messages: readonly Message[], notices?: ReadonlySet<
   return Math.max(0, visible - SHOWN_AT_START - SHOWN_AT_END);
 }
 
-/** Divides a session into what is drawn one below the other. */
 export function buildConversation({
   messages,
   contexts,

@@ -13,7 +13,6 @@ export function useOfferedEditor(
   editors.useOffer(messageId && keyOf(sessionId, messageId), open);
 }
 
-/** Opens the editor of the latest message of the user. */
 export function editLatestMessage(sessionId: string): void {
   const { messages = [] } = acpChatSessionStore.getSnapshot(sessionId) ?? {};
   // Only the user's own messages on the screen have an editor.

@@ -97,7 +97,6 @@ function collectConfirmations(
   return confirmations;
 }
 
-/** What the row of each message must know of the others. */
 export function buildMessageRowContexts(
   messages: readonly Message[],
   isConfirmationActive?: IsActive,

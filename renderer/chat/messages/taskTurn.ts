@@ -24,7 +24,6 @@ interface StepCall {
   readonly status: ToolCallStatus;
 }
 
-/** A turn as its header sums it up. */
 export interface TurnSummary {
   /** What led to the answer; everything while there is no answer. */
   readonly steps: readonly ConversationRow[];

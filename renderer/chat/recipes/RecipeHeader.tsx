@@ -4,7 +4,6 @@ const recipeHeaderMessages = defineMessages({
   recipeLabel: { id: 'recipeHeader.recipeLabel', defaultMessage: 'Recipe' },
 });
 
-/** Names the recipe that the session was started from. */
 export function RecipeHeader({ title }: { title: string }) {
   const { formatMessage } = useIntl();
   return (

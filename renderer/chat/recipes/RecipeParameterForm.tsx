@@ -54,7 +54,6 @@ interface RecipeParameterFormProps {
 /** Takes over from the pressed button, or the keyboard would stand nowhere. */
 const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
 
-/** Asks for the parameters of a recipe before it starts. */
 export function RecipeParameterForm({
   parameters,
   initialValues,

@@ -1,7 +1,4 @@
-/**
- * A value as lines that people can read, and nothing of it left out. Texts stand as they are, without
- * quotes or signs for line breaks.
- */
+/** All of a value in lines for people. Texts stand as they are, without quotes or escapes. */
 export function outline(value: unknown): string[] {
   if (Array.isArray(value)) {
     return value.flatMap((entry: unknown) =>

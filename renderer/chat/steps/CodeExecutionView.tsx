@@ -11,7 +11,6 @@ interface CodeExecutionViewProps {
   code?: string | undefined;
 }
 
-/** A program that the agent ran: the tools it calls, and its text. */
 export function CodeExecutionView({ toolGraph, code }: CodeExecutionViewProps) {
   const { formatMessage } = useIntl();
   return (

@@ -9,7 +9,6 @@ interface GroupedToolStepsProps {
   sessionId: string;
   /** The keys are tool call ids. */
   notifications: ReadonlyMap<string, readonly ToolNotification[]>;
-  /** The turn still works. */
   running: boolean;
 }
 

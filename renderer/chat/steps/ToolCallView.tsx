@@ -264,7 +264,6 @@ function ToolCallOutput({ response, notifications, status, isCommand }: ToolCall
   );
 }
 
-/** What the sub-agents under a call are doing. */
 function SubagentLines({ notifications }: { notifications: readonly ToolNotification[] }) {
   const activities = subagentActivities(toolLogs(notifications));
   return [...activities].map(([id, text]) => (

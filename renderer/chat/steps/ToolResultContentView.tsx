@@ -13,7 +13,6 @@ interface ToolResultContentViewProps {
   isPrinted?: boolean;
 }
 
-/** One item of what a tool returned. */
 export function ToolResultContentView({ result, isPrinted = false }: ToolResultContentViewProps) {
   if ('text' in result && typeof result.text === 'string') {
     const read = isPrinted ? printedText : redactSecrets;

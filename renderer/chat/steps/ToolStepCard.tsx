@@ -26,7 +26,6 @@ export interface ToolStepCardProps {
   defaultCollapsed?: boolean;
 }
 
-/** One tool call of an answer, with the question it waits for. */
 export const ToolStepCard = memo(function ToolStepCard({
   sessionId,
   toolRequest,

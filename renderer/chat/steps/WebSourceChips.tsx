@@ -22,7 +22,6 @@ function colourOf(host: string): string | undefined {
   return sourceChipColours[index];
 }
 
-/** The web pages that a step found or read. */
 export function WebSourceChips({ sources }: { sources: readonly WebSource[] }) {
   const files = useChatFiles();
   const open = (url: string) => (files ? files.browse(url) : void desktopBridge.openExternal(url));

@@ -58,7 +58,6 @@ function readSubagentToolRequest(data: unknown): SubagentToolRequest | undefined
   return { subagentId, toolName, toolArguments: isObject(args) ? args : {} };
 }
 
-/** The session in which a sub-agent worked on the call. */
 export function toolCallSubagentSessionId(
   response: ToolResponsePart | undefined,
   notifications: readonly ToolNotification[],
@@ -78,7 +77,6 @@ const CODE_TOOLS = new Set(['execute_javascript', 'execute_typescript']);
 const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 
-/** One line for each step of a program that calls tools. */
 export function toolGraphLines(graph: readonly unknown[]): string[] {
   return graph.map((entry, index) => {
     const node = isObject(entry) ? entry : {};
@@ -139,7 +137,6 @@ export interface SubagentLogLine {
   readonly text: string;
 }
 
-/** A log line that tells what a sub-agent does. */
 export function parseSubagentLog(log: string): SubagentLogLine | undefined {
   const [head, id] = /^\[subagent:([^\]]*)\]\s*/.exec(log) ?? [];
   return head === undefined || id === undefined ? undefined : { id, text: log.slice(head.length) };
@@ -187,7 +184,6 @@ function chunksOf({ message }: ToolNotification): string {
   return chunks.map((chunk) => (isObject(chunk) ? textOf(chunk['output']) : '')).join('');
 }
 
-/** What a running command has written so far. */
 export function liveOutputText(notifications: readonly ToolNotification[]): string {
   const pieces: string[] = [];
   let length = 0;

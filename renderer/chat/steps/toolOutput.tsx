@@ -36,7 +36,6 @@ export function GrowingOutputText({ text, className }: { text: string; className
   );
 }
 
-/** A titled piece of a step's body. */
 export function OutputSection({ caption, children }: { caption: string; children: ReactNode }) {
   return (
     <section className="grid min-w-0 gap-1">

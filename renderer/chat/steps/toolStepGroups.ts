@@ -9,7 +9,6 @@ import {
 import type { DelegationJob } from '../../agent/activity/delegations.ts';
 import { webToolKind } from './webTools.ts';
 
-/** A tool call as the conversation knows it. */
 export interface ToolCallState {
   readonly requestId: string;
   readonly response?: ToolResponsePart | undefined;
@@ -39,7 +38,6 @@ export function isFinalOutputTool({ toolCall }: ToolRequestPart): boolean {
   return toolCall.status === 'success' && FINAL_OUTPUT_TOOLS.has(toolCall.value.name);
 }
 
-/** The list in which a finished step belongs. */
 function categorizeToolStep(request: ToolRequestPart): ToolStepCategory | undefined {
   const call = calledTool(request);
   if (!call || isFinalOutputTool(request)) return undefined;

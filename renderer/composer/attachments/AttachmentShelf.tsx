@@ -35,7 +35,6 @@ const MANY_ITEMS = 50;
 const onlyInSight =
   '[&>:not(.w-10)]:[contain-intrinsic-size:auto_120px_auto_40px] [&>:not(.w-10)]:[content-visibility:auto]';
 
-/** The files of a message as small tiles. */
 export function AttachmentShelf({
   items,
   disabled = false,

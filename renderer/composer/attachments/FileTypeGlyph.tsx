@@ -20,7 +20,6 @@ const fileGlyphs: Readonly<Record<string, [letters: string, colour: string]>> = 
   mp3: ['♫', '#de8840'],
 };
 
-/** A small sheet of paper in the colour of the file's kind. */
 export function FileTypeGlyph({ name }: { name: string }) {
   const [letters, colour] = fileGlyphs[fileExtension(name)] ?? ['', '#6794a8'];
   return (

@@ -84,7 +84,6 @@ export async function addIntakeAttachments(
   return list;
 }
 
-/** The message with the texts of its attachments behind it. */
 export function joinAttachmentTexts(text: string, items: readonly AttachmentItem[]): string {
   const texts = items.flatMap((item) => (item.text === undefined ? [] : [item.text]));
   return texts.length === 0 ? text : [text.trim(), ...texts].filter(Boolean).join('\n\n');

@@ -18,7 +18,6 @@ import type { MessageAttachment } from '../sending/messageAssembly.ts';
 import { keepForAccount } from '../sending/scopedMemory.ts';
 import { validateVideoFile } from '../video/videoFiles.ts';
 
-/** A file attached to the next message. */
 export interface DroppedFile extends MessageAttachment {
   readonly id: string;
 }

@@ -53,7 +53,6 @@ const categoryMessages = defineMessages<Category>({
   messages: { id: 'contextXray.category.messages', defaultMessage: 'Conversation' },
 });
 
-/** The grounds of the categories, in light and dark themes. */
 const contextCategoryColors: Readonly<Record<Category, string>> = {
   system_prompt: 'bg-[#eda100] dark:bg-[#c98500]',
   extension_instructions: 'bg-[#008300]',

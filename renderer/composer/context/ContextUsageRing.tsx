@@ -29,7 +29,6 @@ interface ContextUsageRingProps {
   onOpen?: (() => void) | undefined;
 }
 
-/** How full the model's context window is. */
 export function ContextUsageRing({
   totalTokens,
   tokenLimit,

@@ -16,7 +16,6 @@ const workletUrl = () => new URL('audio-capture-worklet.js', location.href.split
 /** `starting` while the microphone is asked for. */
 type MicrophoneState = 'closed' | 'starting' | 'open';
 
-/** One recording. */
 interface Capture {
   provider: string;
   /** Aborted when the microphone closes; everything that hangs on it is freed then. */

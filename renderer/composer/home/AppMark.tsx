@@ -14,7 +14,6 @@ interface AppMarkProps {
   local?: boolean;
 }
 
-/** The picture of an app. */
 export function AppMark({ id, icon, compact = false, local = false }: AppMarkProps) {
   const size = compact ? 'size-8' : 'size-14';
   if (!local && id === 'matrix') return <ArtTile art={matrixArt} className={size} />;

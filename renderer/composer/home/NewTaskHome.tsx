@@ -92,7 +92,6 @@ interface TaskHomeProps extends NewTaskHomeProps {
   chooseTools: (
     extensions: readonly ConfiguredExtension[],
   ) => Pick<NewTask, 'extensions' | 'extensionDraft'>;
-  /** Called as soon as the session is there. */
   onCreated?: (sessionId: string) => void;
   /** Shows the plain home screen, where that takes more than to choose no app. */
   onLeaveApp?: () => void;

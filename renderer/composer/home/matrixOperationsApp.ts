@@ -3,7 +3,6 @@ import { isBundledExtensionCommand } from '../../shell/config/builtinExtensions.
 import type { AppEntry } from '../skills/appInstructions.ts';
 import { CHANNELS } from '../tools/extensionList.ts';
 
-/** The built-in app of the matrix home. */
 export const matrixOperationsApp: AppEntry = {
   id: 'matrix',
   title: '矩阵运营',

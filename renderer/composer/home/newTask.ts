@@ -47,7 +47,6 @@ export interface NewTask {
   readonly extensions: readonly ConfiguredExtension[];
   readonly extensionDraft: ExtensionDraft | undefined;
   readonly app: AppEntry | null;
-  /** The first message. */
   readonly message: string;
 }
 

@@ -10,7 +10,6 @@ import {
   Telescope,
 } from 'lucide-react';
 
-/** A kind of task that the home screen offers to begin. */
 export interface TaskStarter {
   readonly label: string;
   /** The beginning of the message. */

@@ -40,7 +40,6 @@ const mentionPopoverMessages = defineMessages({
 });
 
 export interface MentionPopoverHandle {
-  /** The list as it is shown. */
   getDisplayFiles: () => readonly MentionItem[];
   /** The list is still empty, but more may come. */
   isWaiting: () => boolean;
@@ -109,7 +108,6 @@ export function MentionPopover({
 }: MentionPopoverProps) {
   const { formatMessage } = useIntl();
   const popover = useRef<HTMLDivElement>(null);
-  /** The text of the chosen skill is on its way. */
   const [isFetching, setFetching] = useState(false);
   const wanted = useMemo(
     () => ({ isSlashCommand, workingDir, sessionId }),

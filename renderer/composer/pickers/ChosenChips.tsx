@@ -33,7 +33,6 @@ interface SkillChipsProps extends ChosenChipsProps {
   appSkill: AppSkill | undefined;
 }
 
-/** The skills that the next message takes along. */
 export function SkillChips({ appSkill, ...host }: SkillChipsProps) {
   const { choices, remove } = useChoices(host);
   const skills = choices.filter(({ id, expert }) => !expert && id !== appSkill?.item.id);
@@ -62,7 +61,6 @@ interface ChatChipProps extends ChosenChipsProps {
   sessionId: string | null;
 }
 
-/** The expert who answers the next message. */
 export function ExpertChip({ sessionId, ...host }: ChatChipProps) {
   const { choices, remove } = useChoices(host);
   const hasTeam = useSessionTeam(sessionId) !== undefined;
@@ -71,7 +69,6 @@ export function ExpertChip({ sessionId, ...host }: ChatChipProps) {
   return <SelectionChip item={expert} remove={() => remove(expert)} />;
 }
 
-/** The team that answers in the chat. */
 export function ChatTeamChip({ sessionId, onRemoved }: Omit<ChatChipProps, 'place'>) {
   const team = useSessionTeam(sessionId);
   if (!team) return null;

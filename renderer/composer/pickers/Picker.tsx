@@ -79,6 +79,5 @@ export function Picker({ label, search, children, status, footer }: PickerProps)
   );
 }
 
-/** Whether one of the texts holds what was typed. */
 export const matchesQuery = (query: string, ...texts: readonly string[]): boolean =>
   texts.join(' ').toLowerCase().includes(query.trim().toLowerCase());

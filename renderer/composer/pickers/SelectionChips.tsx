@@ -39,7 +39,6 @@ interface SelectionChipProps {
   remove: () => void;
 }
 
-/** The chip of an expert or a skill. */
 export function SelectionChip({ item: { title, expert }, ...rest }: SelectionChipProps) {
   const icon = expert ? (
     <EmployeePortrait role={expert.role} employeeId={expert.id} size={16} />

@@ -29,10 +29,7 @@ const messages = defineMessages({
 /** Folders whose branch is being switched, also once the menu that began it has closed. */
 const switching = createStore<ReadonlySet<string>>(new Set());
 
-/**
- * The branch of a folder, read again when it has been switched and when the user comes back from
- * another program.
- */
+/** The branch of a folder, read again after a switch and when the user returns to the window. */
 function useBranch(dir: string, isSwitching: boolean): string | undefined {
   const [branch, setBranch] = useState<string>();
   useEffect(() => {

@@ -77,7 +77,6 @@ interface WorkingDirSwitcherProps {
   chooseFolder?: ((directory: string) => void) | undefined;
 }
 
-/** Shows the folder in which the agent works, and changes it. */
 export function WorkingDirSwitcher({
   sessionId,
   workingDir,

@@ -9,7 +9,6 @@ interface KnowledgeChipProps {
   disconnect: () => void;
 }
 
-/** The knowledge bases that a chat is connected to. */
 export function KnowledgeChip({ bases, open, disconnect }: KnowledgeChipProps) {
   const names = bases.map(({ name }) => name);
   return (

@@ -44,7 +44,6 @@ async function quoteFile(file: File): Promise<string> {
   return quoteCloudFile(file.name, item.text);
 }
 
-/** The files of the user's own cloud library. */
 export function MyCloudFilesPicker({ onInsert, onFiles, employee }: MyCloudFilesPickerProps) {
   const [attempt, setAttempt] = useState(0);
   // Nothing of one account is shown to the next one.

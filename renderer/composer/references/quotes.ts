@@ -4,10 +4,7 @@ import type { KnowledgeHit } from '../../../shared/account.ts';
 const QUOTE_END = '【引用结束】';
 const headingSigns: Record<string, string> = { '【': '[', '】': ']' };
 
-/**
- * A quotation as `shared/ownWords.ts` knows it: `heading` has the word 引用. Nothing in either text can
- * end it.
- */
+/** A quotation as `shared/ownWords.ts` knows it: `heading` has 引用. Neither text can end it. */
 export function quoteText(heading: string, text: string): string {
   const line = heading.replaceAll(/[【】\n\r\u2028\u2029]/g, (sign) => headingSigns[sign] ?? ' ');
   return `【${line}】\n${text.replaceAll(QUOTE_END, '[引用结束]')}\n${QUOTE_END}`;

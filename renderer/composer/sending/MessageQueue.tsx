@@ -76,7 +76,6 @@ interface MessageQueueProps {
   leaving: (act: () => void) => () => void;
 }
 
-/** The messages that wait for the agent; nothing when none does. */
 export function MessageQueue(props: MessageQueueProps) {
   const [first] = useStore(props.queue.state).messages;
   return first && <WaitingMessages {...props} first={first} />;

@@ -13,7 +13,6 @@ interface ModelControlProps {
   onModelChanged: () => void;
 }
 
-/** Chooses the model that answers next. */
 export function ModelControl({ sessionId, isLocked, onModelChanged }: ModelControlProps) {
   const setView = useSetView();
   const { chatState, isTalking, isBusy, isBlocked } = useChatRun(sessionId);

@@ -22,7 +22,6 @@ export type SubmitMessage = (
   policy?: ComposerAccessPolicy,
 ) => boolean;
 
-/** What a message needs to know of an attached file. */
 export interface MessageAttachment {
   readonly name: string;
   /** Where the agent finds the file; empty for one without a place on this computer. */
@@ -35,12 +34,10 @@ export interface MessageAttachment {
   readonly source?: File | undefined;
   /** An image, made small. */
   readonly dataUrl?: string | undefined;
-  /** The text of a document. */
   readonly documentText?: string | undefined;
 }
 
 export interface MessageParts {
-  /** The text as typed. */
   readonly draft: string;
   /** Somebody else may have written the draft, or a part of it. */
   readonly foreign?: true | undefined;
@@ -97,7 +94,6 @@ export function areAttachmentsReady(attachments: readonly MessageAttachment[]): 
   return !attachmentProblem(attachments) && attachments.every(({ isLoading }) => !isLoading);
 }
 
-/** Whether there is anything to send. */
 export function hasContent(draft: string, attachments: readonly MessageAttachment[]): boolean {
   return /\S/.test(draft) || attachments.some(isReady);
 }

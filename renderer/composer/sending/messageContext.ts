@@ -15,7 +15,6 @@ interface ContextHost {
   readonly ask: boolean;
   /** Given when the message may be looked up in the knowledge bases before it goes out. */
   readonly knowledge?: KnowledgeBindingTarget | undefined;
-  /** What goes along with the message. */
   readonly selections?: readonly ComposerSelection[];
 }
 

@@ -24,10 +24,7 @@ interface SelectionHost {
   readonly onPicked: () => void;
 }
 
-/**
- * Keeps the skills, and either an expert or a team, that the next message takes along. Returns the
- * function that adds one.
- */
+/** Keeps the skills, and an expert or a team, for the next message. Returns what adds one. */
 export function useSelections(place: string, host: SelectionHost) {
   const { sessionId, isActive, appSkillId } = host;
   const store = keptSelections(place);

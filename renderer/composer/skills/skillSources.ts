@@ -1,4 +1,3 @@
-/** The skills that a message can take, from wherever they come. */
 import { createContext, use, useMemo, useState } from 'react';
 import type { SkillCatalogEntry } from '../../../shared/cloudCatalogs.ts';
 import { loadSkillInstruction, skillInstruction } from '../../../shared/skillSections.ts';

@@ -45,7 +45,6 @@ export function withConnectors(
   );
 }
 
-/** What a new session gets. */
 export function applyExtensionDraft(
   extensions: readonly ConfiguredExtension[],
   draft: ExtensionDraft,

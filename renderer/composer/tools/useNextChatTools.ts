@@ -16,7 +16,6 @@ export function useNextChatTools(visit: string, extensionsList: readonly Configu
         chosen ?? createExtensionDraft(withConnectors(extensionsList, status)),
       onNextChatExtensionDraftChange: (draft: ExtensionDraft) => setChoice({ visit, draft }),
     },
-    /** Chooses the tools of the new session from the latest list. */
     chooseTools: (extensions: readonly ConfiguredExtension[]) => ({
       extensions: withConnectors(extensions, status),
       extensionDraft: chosen,

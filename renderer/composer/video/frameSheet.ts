@@ -28,7 +28,6 @@ interface FrameSheet {
   readonly next?: number;
 }
 
-/** The moments that one sheet shows. */
 export interface FramePlan {
   readonly start: number;
   readonly span: number;

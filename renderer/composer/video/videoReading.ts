@@ -68,7 +68,6 @@ async function readSpeech(
   return transcribeVideoSpeech(file, signal);
 }
 
-/** What an agent gets to see and to read of a video. */
 export async function readVideoForAgent(
   file: File,
   signal: AbortSignal,

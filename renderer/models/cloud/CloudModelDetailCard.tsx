@@ -52,7 +52,6 @@ interface CloudModelDetailCardProps {
   onSaved: (models: CloudModelSettings[]) => void;
 }
 
-/** What is known of one cloud model, with its effort and its context window to choose. */
 export function CloudModelDetailCard({ row, health, onSaved }: CloudModelDetailCardProps) {
   const { id, pref } = row;
   const [chooser, setChooser] = useState<OpenChooser | null>(null);

@@ -35,7 +35,6 @@ function besidePanel(fact: HTMLElement) {
   };
 }
 
-/** The values that one setting of a cloud model can have. */
 export function CloudModelOptionChooser<Value extends string | number>({
   anchor,
   label,

@@ -37,7 +37,6 @@ const HOVER_DELAY_MS = 70;
 const ROOM_FOR_VALUES = { top: 8, right: 180, bottom: 8, left: 8 };
 
 interface CloudModelPickerProps {
-  /** The button that opens the picker. */
   trigger?: Ref<HTMLButtonElement>;
   /** Null for a chat whose session is still to be made; left out where there is no chat. */
   sessionId?: string | null;

@@ -47,7 +47,6 @@ interface CloudModelSettingsDialogProps {
   restoreFocus?: () => void;
 }
 
-/** What is known of one cloud model, and the settings with which the account uses it. */
 export function CloudModelSettingsDialog({
   model,
   current,

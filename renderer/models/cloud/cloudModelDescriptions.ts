@@ -25,7 +25,6 @@ function describeVideoInput(id: string): string {
   return '视频理解 · 通过本地工具按需取帧、转写。';
 }
 
-/** One line on what a cloud model is good at. */
 export function describeCloudModel(id: string): string {
   const base = toBaseCloudModelId(id);
   const text = cloudModelDescriptions.get(base);

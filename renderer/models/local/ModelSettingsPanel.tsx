@@ -28,7 +28,6 @@ interface NumberRow {
   min?: number;
   max?: number;
   step?: number;
-  /** Stands in an empty field. */
   placeholder?: Text;
   allowNull?: boolean;
 }
@@ -36,7 +35,6 @@ interface NumberRow {
 const unit = { min: 0, max: 1, step: 0.01 };
 const seed: NumberRow = { label: 'seed', min: 0, placeholder: 'random', allowNull: true };
 
-/** The numbers of each way of sampling. */
 const samplingRows: { [Type in LocalSampling['type']]: Record<string, NumberRow> } = {
   Greedy: {},
   Temperature: {

@@ -15,7 +15,6 @@ interface FormButtonsProps {
   onCancel: () => void;
 }
 
-/** The last row of a provider's form. */
 export function FormButtons(props: FormButtonsProps) {
   const { formId, busy, onDelete, onCancel } = props;
   return (

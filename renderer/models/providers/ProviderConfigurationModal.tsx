@@ -131,7 +131,6 @@ function factsOf({ metadata, uses_acp }: ProviderDetails) {
   };
 }
 
-/** Sets one provider up, or takes its configuration away. */
 export function ProviderConfigurationModal({
   provider,
   removable = false,

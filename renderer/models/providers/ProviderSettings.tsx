@@ -36,7 +36,6 @@ interface ProviderSettingsProps {
   isOnboarding: boolean;
 }
 
-/** The page on which model providers are set up. */
 export function ProviderSettings({ onClose, isOnboarding }: ProviderSettingsProps) {
   const { formatMessage } = useIntl();
   const setView = useSetView();

@@ -28,7 +28,6 @@ interface ProviderSetupActionsProps {
   canDelete: boolean;
   isActiveProvider: boolean;
   showDeleteConfirmation: boolean;
-  /** The form that the button submits. */
   formId: string;
   onCancel: () => void;
   onDelete: () => void;

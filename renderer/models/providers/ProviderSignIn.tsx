@@ -31,7 +31,6 @@ const messages = defineMessages({
 interface ProviderSignInProps {
   providerName: string;
   signingIn: boolean;
-  /** The provider's page asks for a code. */
   usesDeviceCode: boolean;
   deviceCode: ProviderDeviceCodeNotification | undefined;
   onSignIn: () => void;

@@ -6,7 +6,6 @@ import {
 } from '../../agent/providers/providers.ts';
 import { isMaskedValue, type MaskedValue } from '../../shell/config/config.ts';
 
-/** One setting of a provider in a form. */
 export interface ProviderConfigValue {
   /** Typed by the user, or the default that stands in the field at first. */
   value?: string;

@@ -15,7 +15,6 @@ interface PredefinedModelListProps {
   fault: string | undefined;
 }
 
-/** The models that this installation offers. */
 export function PredefinedModelList({ models, chosen, onChoose, fault }: PredefinedModelListProps) {
   const { formatMessage } = useIntl();
   return (

@@ -73,7 +73,6 @@ interface SwitchModelModalProps {
   finalFocus?: ComponentProps<typeof DialogContent>['finalFocus'];
 }
 
-/** What the user has chosen so far in the selects. */
 interface Selection {
   provider: string;
   model: string;

@@ -32,7 +32,6 @@ interface PhoneComposerProps {
   conversation: PhoneConversation;
 }
 
-/** Writes the next message of a conversation that began on the phone. */
 export function PhoneComposer({ model, config, conversation }: PhoneComposerProps) {
   const { text, items, searchMode, isSending, isAttaching, retry, ...draft } = useStore(
     model.draft,

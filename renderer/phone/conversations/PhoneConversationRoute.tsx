@@ -94,7 +94,6 @@ interface PhoneConversationViewProps {
   conversationId: string;
 }
 
-/** A conversation that began on the phone, to be read and gone on with here. */
 function PhoneConversationView({ account, config, conversationId }: PhoneConversationViewProps) {
   const model = phoneConversationOf(account, conversationId, config);
   const conversation = useStore(model.view, (view) => view.conversation);

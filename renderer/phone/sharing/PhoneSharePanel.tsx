@@ -248,7 +248,6 @@ const Candidate = memo(
     before.row.content === now.row.content,
 );
 
-/** What holds for a new share as a whole. */
 function ShareSettings({ share, panel, isBusy }: PartProps) {
   const choices = useStore(share.shown, ({ choices: chosen }) => chosen);
   const { mode, expiresIn, autoText, reports, files, fileIds } = choices;

@@ -371,7 +371,6 @@ interface ScheduleDetailViewProps {
   onNavigateBack: () => void;
 }
 
-/** One scheduled task with what can be done with it, and its latest runs. */
 export function ScheduleDetailView({ scheduleId, onNavigateBack }: ScheduleDetailViewProps) {
   const { formatMessage } = useIntl();
   return (

@@ -88,7 +88,6 @@ interface NewScheduledTaskDialogProps {
   onCreated: () => void;
 }
 
-/** Has the user describe a task that this computer then runs again and again. */
 export function NewScheduledTaskDialog({
   origin,
   onClose,

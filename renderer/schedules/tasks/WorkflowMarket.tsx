@@ -21,11 +21,8 @@ import {
 
 interface WorkflowMarketProps {
   saved: readonly SavedRecipe[];
-  /** Reads the saved workflows again. */
   refresh: () => Promise<void>;
-  /** Starts a task from a template. */
   useTemplate: (template: TaskTemplate) => void;
-  /** Nothing can be added or started at the moment. */
   busy: boolean;
 }
 

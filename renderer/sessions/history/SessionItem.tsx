@@ -114,7 +114,6 @@ function SessionActions({ session, actions }: SessionActionsProps) {
 const detail =
   'flex items-center gap-1.5 text-xs text-text-secondary [&_svg]:size-3 [&_svg]:shrink-0';
 
-/** One session as a card. */
 export const SessionItem = memo(function SessionItem({
   session,
   place,

@@ -4,7 +4,6 @@ const cardGrid = 'grid grid-cols-[repeat(auto-fill,minmax(max(220px,(100%-48px)/
 const cardsPerDay = [5, 6, 3];
 const widths = ['w-3/4', 'w-1/2', 'w-2/3', 'w-5/6'];
 
-/** Stands for the list while it is read for the first time. */
 export function SessionSkeleton() {
   return cardsPerDay.map((cards) => (
     <div key={cards}>

@@ -17,7 +17,6 @@ import {
 } from './agentLoopSettings.ts';
 import { ApiKeyField } from './ApiKeyField.tsx';
 
-/** The limits and the optional operations of the agent's loop. */
 export function AgentSettingsSection() {
   const { formatMessage } = useIntl();
   const { config, isReady, failure, retry } = useAgentConfig();

@@ -12,10 +12,7 @@ export function useSaveConfig() {
     keep(value === undefined ? remove(key, isSecret) : upsert(key, value, isSecret));
 }
 
-/**
- * The agent's configuration, read anew for a card that is being shown. Until it `isReady` the card
- * shows defaults, which nothing may store.
- */
+/** Read anew for each card. Until it `isReady` the card shows defaults, which nothing may store. */
 export function useAgentConfig() {
   const { config, loadConfig } = useConfig();
   const [isReady, setReady] = useState(false);

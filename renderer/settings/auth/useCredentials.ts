@@ -10,7 +10,6 @@ import { type MessageDescriptor, useIntl } from '../../shell/i18n.ts';
 import { toastService } from '../../shell/toasts/toasts.ts';
 import { authMessages as texts } from './authMessages.ts';
 
-/** The credentials that the agent keeps, and what can be done with them. */
 export function useCredentials() {
   const { formatMessage } = useIntl();
   const [credentials, setCredentials] = useState<readonly ProviderSecretEntry[]>();

@@ -13,7 +13,6 @@ import { LiveVoiceToggle, SpellcheckToggle } from './InputSettings.tsx';
 import { ResponseStyleSection, ShowThinkingSetting } from './ResponseStyleSection.tsx';
 import { SecuritySettings } from './SecuritySettings.tsx';
 
-/** The settings that shape a conversation. */
 export function ChatSettingsSection() {
   const { formatMessage } = useIntl();
   return (

@@ -34,7 +34,6 @@ function loadProviders(): void {
   });
 }
 
-/** Who turns speech into text, and which microphone hears it. */
 export function DictationSettings() {
   const { formatMessage } = useIntl();
   const { config } = useConfig();

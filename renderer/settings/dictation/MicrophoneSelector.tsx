@@ -20,7 +20,6 @@ interface MicrophoneSelectorProps {
   onDeviceChange: (deviceId: string | null) => void;
 }
 
-/** The choice of the microphone, with a short test. */
 export function MicrophoneSelector({ selectedDeviceId, onDeviceChange }: MicrophoneSelectorProps) {
   const { formatMessage } = useIntl();
   const { microphones, areNamed, list } = useMicrophones();

@@ -25,7 +25,6 @@ const stateLabels: Readonly<Record<ConnectorState, string>> = {
   expired: '授权已失效 · 重新连接',
 };
 
-/** The outside services that the agent can work with. */
 export function ConnectorsTab({ query }: { query: string }) {
   const navigate = useNavigate();
   const { extensionsList } = useConfig();

@@ -2,7 +2,6 @@ import { ArrowRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button, type ButtonProps } from '../../shell/ui/Button.tsx';
 
-/** The cards of the apps. */
 export function DiscoverGrid({ children }: { children: ReactNode }) {
   return (
     <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(285px,100%),1fr))] gap-3">
@@ -14,7 +13,6 @@ export function DiscoverGrid({ children }: { children: ReactNode }) {
 interface AppCardProps {
   mark: ReactNode;
   title: string;
-  /** A few words under the title. */
   note?: ReactNode;
   description?: string | null | undefined;
   /** Stands above everything else. */

@@ -35,7 +35,6 @@ function findExperts(team: ExpertTeam | undefined, query: string): readonly Team
     );
 }
 
-/** The experts and their teams, to be taken into a chat. */
 export function ExpertsTab({ query }: { query: string }) {
   const state = anyMap.safeParse(useLocation().state).data;
   const [teamId, setTeamId] = useState(state?.['teamId']);

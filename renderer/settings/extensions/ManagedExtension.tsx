@@ -30,7 +30,6 @@ interface ManagedExtensionProps extends ExtensionActions {
   isMissing: boolean;
 }
 
-/** An extension with all that can be changed about it. */
 export function ManagedExtension(props: ManagedExtensionProps) {
   const { extension, isMissing, onToggle, onConfigure } = props;
   const { formatMessage } = useIntl();

@@ -123,7 +123,6 @@ const featureArtTable = new Map(
   artWithIds.flatMap(([art, ids]) => ids.split(' ').map((id) => [id, art] as const)),
 );
 
-/** The art of a skill, an app or an extension, if it has any. */
 export function featureArtFor(name: string): Art | undefined {
   const id = name.toLowerCase().replaceAll('_', '-');
   return featureArtTable.get(id.replace(/^orvane-(remote-)?/, ''));

@@ -29,7 +29,6 @@ interface ShortcutRecorderProps {
   onCancel: () => void;
 }
 
-/** The row of a shortcut while it is being changed. */
 export function ShortcutRecorder({ id, shortcuts, onSave, onCancel }: ShortcutRecorderProps) {
   const { formatMessage } = useIntl();
   const box = useRef<HTMLButtonElement>(null);

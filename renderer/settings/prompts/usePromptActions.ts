@@ -30,7 +30,6 @@ const outcomes = {
   },
 };
 
-/** What the buttons of the tab do, with their questions and toasts. */
 export function usePromptActions() {
   const { formatMessage } = useIntl();
   return useMemo(() => {

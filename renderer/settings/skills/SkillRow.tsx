@@ -2,7 +2,6 @@ import type { SourceRecord } from '../../agent/records/sources.ts';
 import { SkillIcon } from '../icons/OrvaneFeatureIcon.tsx';
 import { describeSkill } from './skillDocuments.ts';
 
-/** A skill that the agent reads from a file. */
 export function SkillRow({ skill }: { skill: SourceRecord }) {
   const { title, description } = describeSkill(skill);
   return (

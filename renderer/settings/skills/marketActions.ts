@@ -1,4 +1,3 @@
-/** What happens when the user takes something from the market. */
 import type { SkillCatalogEntry } from '../../../shared/cloudCatalogs.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';

@@ -1,4 +1,3 @@
-/** What the market shows of the catalogue of skills. */
 import type { SkillCatalogEntry } from '../../../shared/cloudCatalogs.ts';
 import type { ConfiguredExtension } from '../../agent/extensions/extensions.ts';
 import {

@@ -2,7 +2,6 @@
 import type { SourceRecord } from '../../agent/records/sources.ts';
 import { lookupSkillDisplay } from '../../shell/config/extensionNames.ts';
 
-/** A skill as people read it. */
 export function describeSkill({ type, name, description }: SourceRecord) {
   const known = type === 'builtinSkill' ? lookupSkillDisplay(name) : undefined;
   return known ?? { title: name, description };

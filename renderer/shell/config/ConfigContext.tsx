@@ -27,7 +27,6 @@ interface ConfigContextValue {
   config: Readonly<Record<string, unknown>>;
   providersList: readonly ProviderDetails[];
   extensionsList: readonly ConfiguredExtension[];
-  /** What the agent found odd in its list of extensions. */
   extensionWarnings: readonly string[];
   /** Reads `config` again; another window may have changed it. */
   loadConfig: () => Promise<void>;

@@ -28,7 +28,6 @@ interface LauncherExtension extends BuiltinExtensionBase {
 }
 type BuiltinExtension = AgentExtension | LauncherExtension;
 
-/** The application's own extensions. */
 export const builtinExtensions: readonly BuiltinExtension[] = [
   {
     id: 'developer',
@@ -226,10 +225,7 @@ function outdatedSearch(id: string, { args, env_keys, timeout }: StdioExtension)
   return !env_keys?.includes(CHANNELS_BRIDGE) || (timeout ?? 0) < SEARCH_TIMEOUT_SECONDS;
 }
 
-/**
- * The bundled extension as it must be on this platform, or undefined when it is right already.
- * A command that the user changed is left alone.
- */
+/** Undefined when it is right for this platform already, or when the user changed its command. */
 function repairLauncher(
   extension: StdioExtension,
   platform: Platform,
@@ -250,7 +246,6 @@ function repairLauncher(
   return extension.cmd === foreign ? { ...config, cmd } : undefined;
 }
 
-/** The extension as the agent's configuration holds it. */
 export function builtinExtensionConfig(
   row: BuiltinExtension,
   platform = getPlatform(),

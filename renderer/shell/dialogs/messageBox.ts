@@ -157,7 +157,6 @@ function twoActions(options: DialogOptions, confirmLabel: string): MessageBoxPro
   };
 }
 
-/** True when the user confirmed. */
 export async function showConfirmDialog(
   options: DialogOptions,
   signal?: AbortSignal,

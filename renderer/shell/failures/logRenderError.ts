@@ -2,7 +2,6 @@ import type { ErrorInfo } from 'react';
 import { redactSecrets } from '../../../shared/secretPatterns.ts';
 import { getErrorMessage } from '../../agent/connection/agentErrors.ts';
 
-/** Tells the log what could not be drawn, and where. */
 export function logRenderError(error: unknown, { componentStack }: ErrorInfo): void {
   const text = getErrorMessage(error, 'Unknown error');
   window.desktopBridge?.logInfo(redactSecrets(`[RENDER ERROR] ${text}${componentStack ?? ''}`));

@@ -13,7 +13,6 @@ interface CloudDocIconProps {
   className?: string;
 }
 
-/** The sign of a service for online documents. */
 export const CloudDocIcon = ({ provider, className }: CloudDocIconProps) => (
   <FileText aria-hidden className={classes('size-4 shrink-0', colours[provider], className)} />
 );

@@ -78,10 +78,7 @@ export function filesFromDataTransfer({ files, items }: DataTransfer): File[] {
   });
 }
 
-/**
- * The files of a paste. Spreadsheets also put a picture of the copied cells on the clipboard: then
- * it is the text that was meant.
- */
+/** Spreadsheets also put a picture of the copied cells on the clipboard: the text is meant then. */
 export function filesFromClipboard(clipboard: DataTransfer): File[] {
   const files = filesFromDataTransfer(clipboard);
   const [first, ...others] = files;

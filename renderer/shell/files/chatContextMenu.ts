@@ -21,7 +21,6 @@ const MESSAGE_TEXT =
 const MEDIA = 'video, audio, .ov-inline-file';
 const OPEN_ALREADY = '.ov-preview-tab, .ov-preview-actions, .ov-file-body';
 
-/** A tab of the workspace. */
 interface WorkspaceTab {
   readonly file?: File | undefined;
   readonly root?: string | undefined;
@@ -215,10 +214,7 @@ type MenuEvent = Pick<
   'target' | 'clientX' | 'clientY' | 'defaultPrevented' | 'preventDefault' | 'stopPropagation'
 >;
 
-/**
- * Opens the menu for what was clicked in a chat, and does what the user chooses. Where it has
- * nothing to offer, the platform's own menu opens.
- */
+/** Where it has nothing to offer for what was clicked, the platform's own menu opens. */
 export async function openChatContextMenu(
   event: MenuEvent,
   options: ChatMenuOptions,

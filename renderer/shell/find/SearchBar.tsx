@@ -46,7 +46,6 @@ export interface SearchBarProps {
 const control =
   'grid size-7 shrink-0 place-items-center rounded-md text-text-inverse/80 hover:bg-text-inverse/15 hover:text-text-inverse';
 
-/** The field at the top of a screen in which the user looks for a text. */
 export function SearchBar({
   onSearch,
   onClose,

@@ -24,7 +24,6 @@ interface SearchViewProps extends Pick<
 const resultsOf = (count: number): FindResults | undefined =>
   count > 0 ? { currentIndex: 1, count } : undefined;
 
-/** A screen in which the user can look for a text. */
 export function SearchView({
   className,
   children,

@@ -132,10 +132,7 @@ function centre(match: StaticRange): boolean {
   return wasCentred;
 }
 
-/**
- * Marks a term in the text of a view. The marks are painted by the browser over the text as it
- * stands: the elements stay untouched, and scrolling costs nothing.
- */
+/** The browser paints the marks over the text: no element changes, and scrolling costs nothing. */
 export class SearchHighlighter {
   readonly #container: HTMLElement;
   readonly #onCountChange: (count: number) => void;

@@ -5,7 +5,6 @@ import { kindIcons } from '../kindIcons.ts';
 
 interface NavigationItem {
   id: string;
-  /** The route it opens. */
   path: string;
   /** Shown where the messages have no text for the id. */
   label: string;

@@ -15,7 +15,6 @@ export const hasUnsavedEdits = (holder: string): boolean => edited.get().has(hol
 export const isTypedIn = (sessionId: string): boolean =>
   [...edited.get()].some((holder) => holder.endsWith(sessionId));
 
-/** Whether anything in this window is edited and not saved. */
 export const useHasUnsavedEdits = (): boolean => useStore(edited, ({ size }) => size > 0);
 
 /** Editors that keep what was typed when they are closed: the core's question names them. */

@@ -32,7 +32,6 @@ export interface PairState {
 /** What a notification of the core needs of the window. */
 export interface WindowActions {
   navigate: (route: string, options?: { state?: PairState }) => void;
-  /** The route shown now. */
   currentRoute: () => { pathname: string; search: string };
   extensions: () => Promise<readonly ConfiguredExtension[]>;
   showFatalError: (error: string) => void;

@@ -9,10 +9,7 @@ const USED_KEY = 'orvane:window-recipe-used';
 
 let isStarting = false;
 
-/**
- * The recipe this window was opened for. It runs once, also when the user declines it: a later
- * message of the window starts a plain chat.
- */
+/** It runs once, even when the user declines it: later messages of the window start plain chats. */
 export function takeWindowRecipe(): WindowRecipe | undefined {
   if (isStarting || sessionStorage.getItem(USED_KEY)) return undefined;
   const config = window.appConfig;

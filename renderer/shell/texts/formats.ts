@@ -23,7 +23,6 @@ export function formatBytes(bytes: number): string {
   return `${Number(value.toFixed(2))} ${units[unit]}`;
 }
 
-/** The keys that open the find bar. */
 export function findShortcutLabel(): string {
   return desktopBridge.platform === 'darwin' ? '⌘F' : 'Ctrl+F';
 }

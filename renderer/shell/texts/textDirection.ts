@@ -1,4 +1,3 @@
-/** Characters of scripts written from right to left. */
 const RIGHT_TO_LEFT =
   /[\u0590-\u05ff\u061b\u061c\u061f-\u064a\u066e-\u066f\u0671-\u06d3\u06e5-\u06e6\u06fa-\u06fc\u06ff-\u082f\u0840-\u085f\u0870-\u089f\u08a0-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/g;
 const LEFT_TO_RIGHT =

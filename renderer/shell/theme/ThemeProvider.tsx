@@ -33,7 +33,6 @@ interface ThemeContextValue {
   setUserThemePreference: (preference: ThemePreference) => void;
   resolvedThemeId: ThemeId;
   resolvedTheme: ThemeVariant;
-  /** What a hosted app gets to look like the window around it. */
   mcpHostStyles: McpHostStyles;
 }
 

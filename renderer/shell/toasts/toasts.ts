@@ -107,7 +107,6 @@ export function showLoadingToast(input: ToastText & { toastOptions?: ToastOption
 export const EXTENSION_TOAST = 'extension-loading';
 
 interface ToastBehavior {
-  /** Shows nothing. */
   silent: boolean;
   /** `error` also throws. */
   shouldThrow: boolean;

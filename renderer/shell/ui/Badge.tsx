@@ -14,7 +14,6 @@ interface BadgeProps {
   children: ReactNode;
 }
 
-/** A word or two about the thing it stands beside. */
 export function Badge({ tone = 'neutral', children }: BadgeProps) {
   return (
     <span

@@ -4,7 +4,6 @@ import { Button, type ButtonProps } from './Button.tsx';
 interface FileButtonProps extends Omit<ButtonProps, 'onClick'> {
   /** The endings and media types that can be chosen; without it any file. */
   accept?: string;
-  /** Several can be chosen at once. */
   multiple?: boolean;
   /** Names the chooser for assistive software and tests. */
   chooserLabel: string;
@@ -12,7 +11,6 @@ interface FileButtonProps extends Omit<ButtonProps, 'onClick'> {
   onChoose: (file: File) => void;
 }
 
-/** A button by which the user chooses a file. */
 export function FileButton({
   accept,
   multiple = false,

@@ -11,7 +11,6 @@ interface LongTableProps {
   columns: string;
   /** The heads of the columns. */
   children: ReactNode;
-  /** The height of a row. */
   rowPx?: number;
   count: number;
   drawRow: (place: number) => ReactNode;

@@ -8,7 +8,6 @@ interface LongTextFieldProps extends Omit<ComponentProps<typeof Textarea>, 'maxL
   limit?: number;
 }
 
-/** A label above a field of several lines. */
 export function LongTextField({ label, limit = Infinity, ...rest }: LongTextFieldProps) {
   const id = useId();
   return (

@@ -1,7 +1,6 @@
 import type { ComponentProps } from 'react';
 import { classes } from '../classes.ts';
 
-/** How much of a whole is done. */
 export const ProgressBar = ({ className, ...rest }: ComponentProps<'progress'>) => (
   <progress
     className={classes(

@@ -1,9 +1,6 @@
 const LAYERS = '[role="menu"], [role="dialog"], [role="alertdialog"]';
 
-/**
- * When the row that has the keyboard leaves the list, the row in its place gets it. Returns the
- * function that ends that.
- */
+/** When the row with the keyboard goes, the row in its place gets it. Returns what ends that. */
 export function keepFocusInRows(list: HTMLElement | null): (() => void) | undefined {
   if (!list) return;
   const rows = () => [...list.querySelectorAll('li, tr')];

@@ -1,4 +1,3 @@
-/** Stacking levels of what stands above the screens. */
 export const zIndexLayers = {
   HEADER: 100,
   TOOLTIP: 200,

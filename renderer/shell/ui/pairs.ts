@@ -15,7 +15,6 @@ export function findNameFault(name: string, rivals: readonly Pair[]): PairFault 
   return name && isTaken ? 'duplicate' : undefined;
 }
 
-/** Why a pair cannot be added. */
 export function findPairFault({ key, value }: Pair, rivals: readonly Pair[]) {
   return key.trim() && value.trim() ? findNameFault(key, rivals) : 'bothRequired';
 }

@@ -1,4 +1,3 @@
-/** Nearer to the end than this counts as being at the end. */
 const NEAR_END_PX = 200;
 /** A view that moved less long ago is still being moved by the user. */
 const SETTLE_MS = 100;

@@ -1,4 +1,3 @@
-/** "read_file" becomes "Read File". */
 export function snakeToTitleCase(text: string): string {
   return text
     .split('_')

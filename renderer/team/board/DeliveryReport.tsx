@@ -11,7 +11,6 @@ interface DeliveryReportProps {
   onEdit: (id: string) => void;
 }
 
-/** What each role has delivered. */
 export function DeliveryReport({ tasks, onEdit }: DeliveryReportProps) {
   return (
     <div className="px-5 py-4">

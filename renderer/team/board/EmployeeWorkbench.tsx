@@ -13,7 +13,6 @@ import { WeeklyPlan } from './WeeklyPlan.tsx';
 interface EmployeeWorkbenchProps {
   /** The page to open with. */
   taskPanel: WorkbenchPage;
-  /** Whose tasks they are. */
   accountId: string;
   /** Hands a text to a chat; fails when the chat did not take it. */
   onStart: (text: string) => Promise<void>;

@@ -11,7 +11,6 @@ interface RoleSelectProps {
   onValueChange: (role: ExpertRoleKey) => void;
 }
 
-/** Who does a task. */
 export const RoleSelect = (props: RoleSelectProps) => (
   <Field label="负责岗位">
     <Select options={options} {...props} />

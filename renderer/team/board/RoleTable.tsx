@@ -3,7 +3,6 @@ import { classes } from '../../shell/classes.ts';
 import { Button } from '../../shell/ui/Button.tsx';
 import { taskName, type WorkbenchTask } from './workbenchTasks.ts';
 
-/** What all cells of the table have in common. */
 export const cellClass = 'py-2 pr-4 last:pr-0 text-left';
 export const figureClass = `${cellClass} text-right tabular-nums`;
 
@@ -15,7 +14,6 @@ interface RoleTableProps {
   children: ReactNode;
 }
 
-/** One row for each role. */
 export const RoleTable = ({ label, heads, figures = [], children }: RoleTableProps) => (
   <table aria-label={label} className="w-full">
     <thead className="border-b text-xs text-text-tertiary">

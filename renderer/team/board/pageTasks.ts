@@ -3,7 +3,6 @@ import type { WorkbenchTask } from './workbenchTasks.ts';
 
 const inReview: ReadonlySet<string> = new Set(['review', 'revise', 'approved']);
 
-/** The tasks that a page lists, in its order. */
 export function tasksOnPage(
   tasks: readonly WorkbenchTask[],
   page: WorkbenchPage,

@@ -20,7 +20,6 @@ export const countPassed = (tasks: readonly WorkbenchTask[]): number =>
 export const firstInReview = (tasks: readonly WorkbenchTask[]): WorkbenchTask | undefined =>
   tasks.find(({ status }) => status === 'review');
 
-/** What a role has delivered, in figures. */
 export function sumUpDeliveries(tasks: readonly WorkbenchTask[]) {
   const versions = tasks.flatMap((task) => task.versions ?? []);
   const points = versions.reduce((sum, version) => sum + (version.points ?? 0), 0);

@@ -1,6 +1,5 @@
 import { type ExpertRoleKey, filmCrewRoles } from '../../../shared/expertRoles.ts';
 
-/** What the user decides in person about the work of each business role. */
 const roleUserDecisions = {
   director: '确定推广目标、主推选题和花费上限',
   xiaohongshu: '核对真实体验，选定封面和标题',

@@ -29,7 +29,6 @@ export interface TaskBoardState {
   readonly selectedId: string;
   /** The role that the form for a new task offers first, while that form is open. */
   readonly newTaskRole: ExpertRoleKey | undefined;
-  /** The user is asked whether the selected task is to go. */
   readonly asksToDelete: boolean;
   readonly isHandingOver: boolean;
 }

@@ -78,7 +78,6 @@ export function pointsOfWeek(tasks: readonly WorkbenchTask[], week: PlanWeek) {
   };
 }
 
-/** The week's drafts as one Markdown text. */
 export function draftsAsMarkdown(tasks: readonly WorkbenchTask[]): string {
   const sections = tasks.map((task) => {
     const { role, status, scheduled, draft } = task;

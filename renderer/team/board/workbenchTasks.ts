@@ -16,7 +16,6 @@ export const longestTexts = { brief: 4_000, draft: 24_000, review: 4_000 };
 export type TaskStatus = keyof typeof taskStatusLabels;
 export type TaskAction = 'submit' | 'return' | 'approve' | 'publish';
 
-/** A draft as it once was. */
 export interface TaskVersion {
   readonly id: string;
   /** When it was kept, as an ISO text in UTC. */
@@ -132,7 +131,6 @@ export function restoreVersion(task: WorkbenchTask, { text }: TaskVersion): Work
 const SEARCH_RULE =
   '先调用 orvane-knowledge 扩展的 search 工具（通常显示为 orvane-knowledge__search），用岗位、渠道和任务主题检索匹配的公共资料。检索词仅包含公开信息，不得提交企业私密资料或个人信息。';
 
-/** Gives a task to the agent of a chat. */
 export function buildTaskPrompt(task: WorkbenchTask): string {
   const { name, workflow } = expertRoles[task.role];
   // The marketing director shares the key of the film director.

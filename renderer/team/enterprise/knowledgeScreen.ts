@@ -38,7 +38,6 @@ export interface KnowledgeState {
   /** Nothing until the first answer. */
   readonly listing: EnterpriseListing | undefined;
   readonly isLoading: boolean;
-  /** An exclusive task runs. */
   readonly isBusy: boolean;
   readonly error: string;
   readonly status: string;

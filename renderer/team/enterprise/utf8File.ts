@@ -4,7 +4,6 @@ const LARGEST_TEXT_FILE_BYTES = 256_000;
 
 interface Refusals {
   tooLarge: string;
-  /** Some bytes are no UTF-8. */
   wrongEncoding: string;
 }
 

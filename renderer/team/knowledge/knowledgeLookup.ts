@@ -46,7 +46,6 @@ interface HandOver {
   readonly signal: AbortSignal;
 }
 
-/** One place to search. */
 interface KnowledgeSource {
   readonly name: string;
   /** Stands in place of an outcome when the place is gone. */
@@ -255,10 +254,7 @@ export async function lookupRole(
   return { status: parts.join(' · '), query, refs };
 }
 
-/**
- * Searches the enterprise project of a team's member for its task. Nothing for a member without one;
- * the task goes its way in any case.
- */
+/** Nothing for a member without an enterprise project; the task goes its way in any case. */
 export async function lookupMember(
   sessionId: string,
   task: string,

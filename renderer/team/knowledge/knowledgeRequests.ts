@@ -60,10 +60,7 @@ export function registerKnowledgeRequest(request: KnowledgeRequest): string {
   return `检索请求 ${id}`;
 }
 
-/**
- * The request of a message that is about to go out. It stays: a message that does not reach the
- * agent is sent again with the same line.
- */
+/** The request stays: a message that does not reach the agent is sent again with the same line. */
 export function matchKnowledgeRequest(text: string, sessionId: string): KnowledgeMatch | undefined {
   const { content, context } = splitContextSection(text);
   const line = REQUEST_LINE.exec(context);

@@ -63,7 +63,6 @@ function useEditsNoted(form: RecipeForm): void {
   }, [form]);
 }
 
-/** Writes a new recipe or changes a saved one. */
 export function CreateEditRecipeModal({ saved, onClose }: CreateEditRecipeModalProps) {
   const { formatMessage } = useIntl();
   const [form] = useState(

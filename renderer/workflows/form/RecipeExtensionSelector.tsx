@@ -20,7 +20,6 @@ interface RecipeExtensionSelectorProps {
   hasDefault?: boolean;
 }
 
-/** The extensions that a recipe has while it runs. */
 export function RecipeExtensionSelector({
   selectedExtensions,
   onExtensionsChange,

@@ -19,7 +19,6 @@ interface TextEditorProps extends EditorProps {
   help: ReactNode;
   placeholder: string;
   example: string;
-  /** Why a text cannot be saved. */
   findFault?: (text: string) => string | undefined;
 }
 

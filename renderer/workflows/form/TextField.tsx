@@ -14,12 +14,10 @@ interface TextFieldProps {
   placeholder?: string | undefined;
   /** The height of a text area; without it the field has one line. */
   rows?: number;
-  /** The text is for a program to read. */
   isCode?: boolean;
   onBlur?: () => void;
 }
 
-/** A label with a text below it, short or long. */
 export function TextField(props: TextFieldProps) {
   const { label, hint, required = false, action, value, onChange, rows, isCode, ...rest } = props;
   const id = useId();

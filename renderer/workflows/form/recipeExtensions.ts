@@ -30,10 +30,7 @@ export function toRecipeExtensionEntry(
   return { ...Object.fromEntries(kept), type, name };
 }
 
-/**
- * What can be chosen: the configured extensions, and the chosen ones that are not configured any
- * more. The chosen ones come first.
- */
+/** The configured extensions, and chosen ones no longer configured. The chosen ones come first. */
 export function listRecipeExtensions(
   configured: readonly RecipeExtension[],
   chosen: readonly RecipeExtension[],

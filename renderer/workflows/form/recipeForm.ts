@@ -9,7 +9,6 @@ import type {
 import { createStore, type Store } from '../../lib/store.ts';
 import { syncTemplateParameters } from './templateParameters.ts';
 
-/** A recipe as its form shows it. */
 export interface RecipeFormValues {
   readonly title: string;
   readonly description: string;
@@ -144,7 +143,6 @@ export function buildRecipeFromForm(values: RecipeFormValues, recipe?: Recipe): 
   return { ...recipe, title, description, ...changes };
 }
 
-/** What stands in the form of one recipe, and how it changes. */
 export class RecipeForm {
   readonly values: Store<RecipeFormValues>;
   readonly #opened: RecipeFormValues;

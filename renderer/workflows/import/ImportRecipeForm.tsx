@@ -25,7 +25,6 @@ interface ImportRecipeFormProps {
   onSuccess: () => void;
 }
 
-/** Adds one recipe from a link or a file to the library. */
 export function ImportRecipeForm({ onClose, onSuccess }: ImportRecipeFormProps) {
   const { formatMessage } = useIntl();
   const id = useId();

@@ -23,7 +23,6 @@ const messages = defineMessages({
   },
 });
 
-/** A recipe comes from a link or from a file. */
 export interface RecipeSource {
   readonly deeplink: string;
   readonly file: File | undefined;

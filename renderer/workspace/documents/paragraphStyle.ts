@@ -8,7 +8,6 @@ const headingSizes = [
   'text-[15px] leading-[26px]',
 ];
 
-/** The size and the weight of a heading of this level. */
 export function headingClass(level: number): string {
   return `font-semibold ${headingSizes[level] ?? 'text-base leading-[26px]'}`;
 }

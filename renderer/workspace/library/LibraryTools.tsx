@@ -13,7 +13,6 @@ interface ToolsProps {
   readOnly: boolean;
 }
 
-/** One of several views of a section. */
 const ViewButton = (props: ComponentProps<'button'>) => (
   <button
     type="button"

@@ -44,7 +44,6 @@ export interface LibraryVisit {
   selectTeam: SelectTeam;
 }
 
-/** The visits on the screen. */
 const openVisits = new Set<Library>();
 
 /** One visit to the library, for one account and one space: what is shown, and where it leads. */

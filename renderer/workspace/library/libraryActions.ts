@@ -61,10 +61,7 @@ function assertFits({ size, name }: File, limits: LibrarySnapshot): void {
   if (size + usedBytes > quotaBytes) throw new Error('云空间不足');
 }
 
-/**
- * Uploads each file by itself: one that fails is named, and the others still go. The window does
- * not close before that without asking.
- */
+/** A file that fails is named, the others still go. The window asks before it closes meanwhile. */
 async function uploadLibraryFiles(library: Library, files: readonly File[]): Promise<void> {
   if (files.length === 0) return;
   const folderId = creationFolder(library.state.get());

@@ -10,7 +10,6 @@ export type LibrarySection = '最近' | '本地产物' | '我的资料';
 export const recentViews = ['最近访问', '与我共享', '我的收藏'] as const;
 export type RecentView = (typeof recentViews)[number];
 
-/** The space of an enterprise's team. */
 export interface LibraryTeamSpace {
   readonly id: string;
   readonly name: string;
@@ -68,7 +67,6 @@ export const isReadOnly = (
   { snapshot }: LibraryState,
 ): boolean => team !== undefined && snapshot?.canWrite !== true;
 
-/** Where new files and folders go. */
 export const creationFolder = ({ section, destination, folderId }: LibraryState): string | null =>
   section === '我的资料' && destination.kind === 'files' ? folderId : null;
 

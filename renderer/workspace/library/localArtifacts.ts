@@ -14,7 +14,6 @@ export type LocalFolder = Omit<LibraryLocalEntry, 'name' | 'directory'>;
 interface LocalState {
   /** Without one, the folders of the latest conversations are listed together. */
   readonly folder?: LocalFolder | undefined;
-  /** The folder that the user chose. */
   readonly pickedRoot?: string | undefined;
   readonly rows: readonly LibraryLocalEntry[];
   /** There is more than the rows. */

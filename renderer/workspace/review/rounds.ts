@@ -25,7 +25,6 @@ export function createRoundsReader(root: string): (messages: readonly Message[])
   };
 }
 
-/** What the user has chosen in the review. */
 export interface ReviewChoice {
   /** Absent: the round that was asked for, else the newest. */
   readonly roundId?: string | undefined;

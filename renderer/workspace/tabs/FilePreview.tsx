@@ -36,7 +36,6 @@ interface FilePreviewProps {
   fallback?: string | undefined;
 }
 
-/** Shows a file in the way that suits its type. */
 export function FilePreview({ file, active, fallback }: FilePreviewProps) {
   const extension = fileExtension(file.name);
   if (extension === 'md' || extension === 'markdown') {

@@ -24,7 +24,6 @@ interface CloudDocPageProps {
   username: string;
   /** Without a document the page is the library's, and begins on the service's home page. */
   url?: string;
-  /** Leaves the page. */
   back: () => void;
   /** Shows or hides the library's directory. */
   toggle?: () => void;

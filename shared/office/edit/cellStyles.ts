@@ -49,7 +49,6 @@ export class CellStyles {
     return /^(?:general)?$/i.test(this.formatOf(style));
   }
 
-  /** The number by which the workbook knows the format of a style. */
   formatIdOf(style: string): string {
     return this.#formatIds.get(style) ?? '0';
   }

@@ -84,10 +84,7 @@ function findLongestMatch(
   return best;
 }
 
-/**
- * Whether what both sides hold is more than chance: it is long, or a good part of the stretch, or a
- * word that has a run to itself.
- */
+/** Whether a match is no chance: long, a good part of the stretch, or a word with its own run. */
 function isTelling({ characters, runOf }: OldText, match: Match, stretch: Stretch): boolean {
   const [start, end] = [match.oldStart, match.oldStart + match.length];
   const letters = characters

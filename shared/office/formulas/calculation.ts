@@ -1,7 +1,4 @@
-/**
- * Works out the formulas of a workbook where no result is stored. What is not certain stays
- * unknown: a wrong number is worse than none.
- */
+/** Works out formulas without a stored result, if certain: a wrong number is worse than none. */
 import { formulaFunctions } from './formulaFunctions.ts';
 import type { Arguments, FormulaFunction } from './functions/arguments.ts';
 import { type Corner, type Expression, parseFormula, type Reference } from './formulaSyntax.ts';

@@ -44,10 +44,7 @@ interface OpenRoom {
   readonly filled: CellRange;
 }
 
-/**
- * How far the results of spilled formulas may come to reach: to the next cell that holds anything.
- * Wants to be told of the cells in their order.
- */
+/** How far spilled results may reach: to the next cell in use. Wants the cells in their order. */
 export class SpillRooms {
   readonly #below = new Map<number, OpenRoom>();
   #beside: OpenRoom | undefined;

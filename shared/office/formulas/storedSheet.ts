@@ -81,10 +81,7 @@ function readFilledRange(cell: Element, written: Element, [top, left]: CellPlace
   };
 }
 
-/**
- * Wants to be given the formulas of a sheet in their order: one that was filled down or across is
- * spelled out only in its first cell.
- */
+/** Wants formulas in their order: one that was filled is spelled out only in its first cell. */
 export function sharedFormulaReader() {
   const firsts = new Map<string | null, { text: string; place: CellPlace }>();
   return (written: Element, text: string, place: CellPlace): StoredFormula | undefined => {

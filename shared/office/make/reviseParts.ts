@@ -1,6 +1,5 @@
 import JSZip from 'jszip';
 
-/** What to do to each XML part whose path fits. */
 export type Revision = readonly [path: RegExp, revise: (xml: string, path: string) => string];
 
 /** Puts into a new package what its generator has no option for. */

@@ -105,7 +105,6 @@ function isGone(paragraph: Element): boolean {
   );
 }
 
-/** How each paragraph of a Word document looks. */
 export function readParagraphLooks(
   document: Document,
   styles: Document | null,

@@ -82,7 +82,6 @@ export function changeOrder(service: Service, order: Order, change: Partial<Orde
   service.state.save();
 }
 
-/** What a client is told of an order. */
 export function orderRecord(order: Order) {
   const { id, name, planId, state, priceFen, points, paidDays, cadence, createdAt } = order;
   const wechat = order.codeShownAt === undefined ? undefined : true;

@@ -38,7 +38,6 @@ const bundledRows: Row[] = [
   ['image-generation', '图片生成', '创作', '按描述生成插图和配图。', 'orvane-image'],
 ];
 
-/** What a skill has beyond its row. */
 const extras: { [id: string]: Partial<Skill> } = {
   'weekly-report': { revision: 3 },
   'ppt-story': {

@@ -59,7 +59,6 @@ export function standingOf(service: Service, open: OpenSpace) {
   return { orders, periods, period, used: new Set(inPeriod.map(({ authId }) => authId)) };
 }
 
-/** What a client is told of an order. */
 export function orderRecord(order: MatrixOrder, periods: ReturnType<typeof periodsOf>) {
   const { id, name, state, method, priceFen, points, createdAt } = order;
   const expiresAt = periods.find(({ orderId }) => orderId === id)?.until;

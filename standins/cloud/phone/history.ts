@@ -10,7 +10,6 @@ export interface HistoryList {
 export const phoneHistoryOf = ({ state }: Service, account: Account): HistoryList =>
   state.section('phoneHistory', { groups: [], items: [] } as HistoryList, account);
 
-/** Takes the place of the former list. */
 export function replaceHistory(
   service: Service,
   account: Account,

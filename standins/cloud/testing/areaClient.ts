@@ -33,7 +33,6 @@ export async function openCloud(
   return { ...cloud, headersOf, ask };
 }
 
-/** A file for the state, in a folder that goes with the test. */
 export function newDataFile(): string {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-cloud-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -73,10 +73,7 @@ export class Session extends EventEmitter {
     this.#proxy = config;
   }
 
-  /**
-   * What `setProxy` was told, without its exceptions, or the switch `--proxy-server`. The system's own
-   * settings stay unread.
-   */
+  /** Neither the exceptions of `setProxy` nor the system's own settings are looked at. */
   async resolveProxy(_url: string): Promise<string> {
     const host = URL.parse(this.#proxy.proxyRules ?? '')?.host ?? proxySwitch;
     return host ? `PROXY ${host}` : 'DIRECT';

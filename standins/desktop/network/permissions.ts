@@ -1,9 +1,6 @@
 import type { Chromium } from '../chromium/chromium-process.ts';
 
-/**
- * Chromium does not tell when a page asks for a permission. So the core's handler is asked about
- * each document before it is shown.
- */
+/** The core's handler is asked before each document: Chromium does not tell when a page asks. */
 
 export type PermissionHandler = (
   contents: unknown,

@@ -87,10 +87,7 @@ export class InstanceLock {
     rmSync(this.#lockFile, { force: true });
   }
 
-  /**
-   * The lock is a link to nowhere that names its owner: it appears with its text in it, and finds room
-   * on a full disk too.
-   */
+  /** The lock is a link to nowhere: it appears with its owner's name, and fits on a full disk. */
   #take(): boolean {
     try {
       symlinkSync(identifyProcess(process.pid) ?? '?', this.#lockFile);

@@ -20,7 +20,6 @@ import { WebContents } from './web-contents.ts';
 
 type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
-/** What a window announces when it enters or leaves a state. */
 const stateEvents = {
   normal: [],
   minimized: ['minimize', 'restore'],

@@ -62,7 +62,6 @@ export class SorvelAccount {
     },
     { gpu_sku_id: 8, gpu_model: 'H100', price_points_per_hour: 90, availability: 'sold_out' },
   ];
-  /** The one that is running. */
   gpuSession: Fields | null = null;
 
   constructor(key: string) {
@@ -100,7 +99,6 @@ export class SorvelAccount {
     return project;
   }
 
-  /** Takes an order and its price. */
   generate(kind: 'image' | 'video', payload: Fields): Fields {
     const { price } = this.findModel(payload['config_id']);
     if (String(payload['prompt']).includes('违规')) throw new Refusal(422, '描述未通过审核');

@@ -1,7 +1,4 @@
-/**
- * An official account as WeChat keeps it, and what its interface answers. Plain data, so that
- * whoever holds it can store it.
- */
+/** An official account as WeChat keeps it: plain data, so that whoever holds it can store it. */
 import { CodedRefusal } from '../codedRefusal.ts';
 import { seededArticles } from './articles.ts';
 

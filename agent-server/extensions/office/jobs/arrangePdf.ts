@@ -106,7 +106,6 @@ async function refusalOf(sources: ReadonlyMap<string, Source>): Promise<string> 
   return 'These files cannot go into one, or it would have over 64 MB. Take fewer at a time.';
 }
 
-/** A new PDF from pages of others. */
 export async function arrangePdf(
   files: ReadonlyMap<string, Uint8Array>,
   parts: readonly PdfPart[],

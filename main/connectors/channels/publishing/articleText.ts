@@ -5,7 +5,6 @@ const LONGEST_HTML = 20_000;
 export const checkTitle = (title: unknown): string =>
   trimmedText(title, 64, '公众号标题需为 1 至 64 字。');
 
-/** The HTML of a draft from a plain text of at most `maximum` characters. */
 export function articleHtml(
   body: unknown,
   maximum: number,

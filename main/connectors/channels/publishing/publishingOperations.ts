@@ -44,7 +44,6 @@ export interface PublishingCall {
 
 type PublishingOperation = (call: PublishingCall) => Promise<unknown>;
 
-/** Drafts, publication, statistics and whole articles of official accounts, by operation. */
 export const publishingOperations: Readonly<Record<string, PublishingOperation>> = {
   agentDrafts: listAgentDrafts,
   removeAgentDraft,

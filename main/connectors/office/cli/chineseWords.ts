@@ -112,7 +112,6 @@ const wordGroups: readonly [chinese: string, english: string][] = [
   ['画板', 'whiteboard'],
 ];
 
-/** Cuts off the end of a plural. */
 const stemOf = (word: string) => word.replace(/s$/, '');
 
 const chinese = new Map(

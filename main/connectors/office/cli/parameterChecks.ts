@@ -29,7 +29,6 @@ export function checkDocument(connector: CliConnectorId, value: unknown): string
 
 export const isAddress = (document: string) => document.includes(':');
 
-/** How the KDocs program is told which document is meant. */
 export const kdocsDocument = (document: string) =>
   isAddress(document) ? { url: document } : { file_id: document };
 

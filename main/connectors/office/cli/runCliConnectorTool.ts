@@ -47,10 +47,7 @@ async function describeTool({ connector, tool, ...runner }: CliToolCall): Promis
 const misunderstood =
   /unknown (?:shorthand )?(?:command|flag)|required flag|flag needs an argument|invalid argument .* for .* flag/i;
 
-/**
- * Tells the agent why a run failed. One that was to write and came to no good end may have changed
- * the document, which its failure then says.
- */
+/** A failed run that was to write may have changed the document: its failure then says so. */
 async function explainFailure<Result>(work: Promise<Result>, isWrite = false): Promise<Result> {
   try {
     return await work;

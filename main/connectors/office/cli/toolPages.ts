@@ -32,7 +32,6 @@ function matching(tools: readonly OfficeTool[], filter: unknown): OfficeTool[] {
   return [...named, ...found.filter((tool) => !named.includes(tool))];
 }
 
-/** The part of a long list that an agent reads at once. */
 export function pageOfficeTools(
   tools: readonly OfficeTool[],
   { filter, offset, compact }: JsonObject,

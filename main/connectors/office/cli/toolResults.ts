@@ -1,4 +1,3 @@
-/** What is found in the answers of document tools. */
 import type { JsonObject } from '../../../../shared/jsonObject.ts';
 import { keepLongIds } from '../../../lib/longIds.ts';
 

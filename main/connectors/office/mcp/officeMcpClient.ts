@@ -63,7 +63,6 @@ export async function openOfficeMcpClient<Result>(
   }
 }
 
-/** The service no longer accepts the token. */
 export function isTokenRefusal(error: unknown): boolean {
   const data = error instanceof Error && 'data' in error ? error.data : undefined;
   return isObject(data) && data['status'] === 401;

@@ -59,7 +59,6 @@ export function classifyOfficeMcpTool(
 
 const recordOf = (value: unknown): JsonObject => (isObject(value) ? value : {});
 
-/** The parameters that a tool declares. */
 export const propertiesOf = ({ inputSchema }: Pick<OfficeTool, 'inputSchema'>): JsonObject =>
   recordOf(inputSchema['properties']);
 
@@ -120,7 +119,6 @@ export async function listOfficeMcpTools(
   }
 }
 
-/** Calls one tool of an open session. */
 export type OfficeToolCall = (name: string, parameters: JsonObject) => Promise<unknown>;
 
 /**

@@ -8,7 +8,6 @@ import type { OfficeCliId } from '../officeConnectors.ts';
 import { watchForLink } from './authorizationLinks.ts';
 import { officeProfileDir, runOfficeCli, UnfinishedRunError } from './runOfficeCli.ts';
 
-/** What a login tells while it runs. */
 export interface LoginProgress {
   signal: AbortSignal;
   message: string;

@@ -181,7 +181,6 @@ export function OfficeConnectorDialog({
 
 interface PartProps {
   busy: boolean;
-  /** Runs an operation on the connection. */
   run: (operation: string) => void;
 }
 

@@ -5,7 +5,6 @@ import { TokenPageGuide } from './TokenPageGuide.tsx';
 
 interface TencentDocsConnectProps {
   busy: boolean;
-  /** Runs an operation on the connection. */
   run: (operation: string, data?: { token: string }) => void;
 }
 

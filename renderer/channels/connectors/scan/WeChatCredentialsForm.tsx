@@ -13,7 +13,6 @@ const fields: readonly CredentialField<'appId' | 'secret'>[] = [
   { name: 'secret', label: 'AppSecret', maxLength: 64, kind: 'secret' },
 ];
 
-/** Connects an official account by its own credentials. */
 export function WeChatCredentialsForm({
   busy,
   onConnect,

@@ -16,7 +16,6 @@ import { accountTypes } from './accountTypes.ts';
 import { LabelEditor } from './LabelEditor.tsx';
 import { MatrixAuthorizationCard } from './MatrixAuthorizationCard.tsx';
 
-/** The TikTok accounts of the space with their labels. */
 export function AccountsTab() {
   const { info, provider, perform, refresh } = useMatrixWorkspace();
   const [type, setType] = useState<MatrixAccountType>(1);

@@ -16,7 +16,6 @@ interface LabelEditorProps {
   changeLabels: (operation: LabelOperation, payload: object) => Promise<boolean>;
 }
 
-/** Makes a label, or changes the one that is chosen. */
 export function LabelEditor({ current, changeLabels }: LabelEditorProps) {
   const { busy } = useMatrixWorkspace();
   const [typed, setTyped] = useState('');

@@ -12,7 +12,6 @@ interface MatrixAccountPickerProps {
   type?: MatrixAccountType;
   values: readonly MatrixAccount[];
   onPick: (accounts: readonly MatrixAccount[]) => void;
-  /** Several accounts can be chosen. */
   multi?: boolean;
 }
 

@@ -66,7 +66,6 @@ interface SelectionToolsProps {
   onChanged: () => void;
 }
 
-/** Moves or deletes what is selected. */
 export function SelectionTools({ selected, onChanged }: SelectionToolsProps) {
   const { busy } = useMatrixWorkspace();
   const [target, setTarget] = useState('');

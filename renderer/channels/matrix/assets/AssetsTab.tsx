@@ -29,7 +29,6 @@ function useAssetChoice() {
   return { kinds, image, selected, onPick: setSelected };
 }
 
-/** Uploads and arranges what the space publishes. */
 export function AssetsTab() {
   const { info, busy } = useMatrixWorkspace();
   const { kinds, ...choice } = useAssetChoice();

@@ -33,7 +33,6 @@ interface PathEntry {
   readonly id: string;
 }
 
-/** What was uploaded into the space, folder by folder. */
 export function MatrixAssetBrowser({
   image,
   selected,

@@ -17,7 +17,6 @@ const pricesOf = ({ points, priceFen }: MatrixPlan) =>
     .filter(Boolean)
     .join(' · ');
 
-/** The space's quota, what it can buy, and its orders. */
 export function PlansTab() {
   const { info, busy } = useMatrixWorkspace();
   const purchases = usePurchases();

@@ -18,7 +18,6 @@ const ACCEPTED: readonly (number | undefined)[] = [2, 3];
 
 const figure = (value?: string | number) => value?.toLocaleString('zh-CN') ?? '—';
 
-/** What a creator can sell. */
 export function ProductsTab() {
   const { info, provider, perform, busy } = useMatrixWorkspace();
   const [creators, setCreators] = useState<readonly MatrixAccount[]>([]);

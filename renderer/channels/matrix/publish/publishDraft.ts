@@ -99,7 +99,6 @@ export function isComplete(draft: PublishDraft): boolean {
   return accounts.length > 0 && title.trim() !== '' && count > 0 && count <= postKinds[kind].most;
 }
 
-/** Which product links the draft needs. */
 export function linkKeysOf({ kind, mode, assets }: PublishDraft): string[] {
   if (kind === 'traffic' || (kind === 'image' && mode === 2)) return [];
   return kind === 'image' && mode === 3 ? assets.map(matrixAssetKey) : [SHARED_LINK];

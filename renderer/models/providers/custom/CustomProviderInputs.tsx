@@ -213,7 +213,6 @@ export function KeyFields({
   );
 }
 
-/** The models, and how they are talked to. */
 export function ModelsFields({ fields, faults, change }: InputsProps) {
   const { formatMessage } = useIntl();
   const faultOf = useFaultTexts(faults);

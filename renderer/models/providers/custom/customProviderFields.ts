@@ -15,7 +15,6 @@ export function normalizeProviderEngine(engine: string): string {
   return customProviderEngines.get(engine.trim().toLowerCase()) ?? 'openai_compatible';
 }
 
-/** The form of a custom provider as it stands on the screen. */
 export interface CustomProviderFields {
   engine: string;
   displayName: string;

@@ -32,7 +32,6 @@ interface ProjectFilesViewProps {
   onOpenWeCom: (() => void) | undefined;
 }
 
-/** The documents of one project: found, read, brought in and removed. */
 export function ProjectFilesView({
   screen,
   team,

@@ -26,7 +26,6 @@ export function sortDocuments(
     .map(({ document }) => document);
 }
 
-/** The documents whose title or source holds `filter`. */
 export function filterDocuments(
   documents: readonly EnterpriseDocument[],
   filter: string,

@@ -15,7 +15,6 @@ import { flattenWeComDocument } from './weComText.ts';
 export const weComResourceKinds = { drive: '企业微盘', doc: '在线文档', sheet: '智能表格' };
 export type WeComResourceKind = keyof typeof weComResourceKinds;
 
-/** What the resources are read with. */
 export interface WeComConnection {
   readonly authorization: ChannelAuthorization;
   readonly account: string;

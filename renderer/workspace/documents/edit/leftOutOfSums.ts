@@ -32,10 +32,7 @@ function findNumberColumns({ fields }: EditPage): ReadonlySet<string> {
   return new Set(Array.from(weights).flatMap(([column, weight]) => (weight > 0 ? column : [])));
 }
 
-/**
- * Tells whether a cell of the sheet holds, or will hold, as a text what its reader takes for a
- * number, a date or a formula.
- */
+/** Whether a cell has, or will have, a text that its reader takes for a number, date or formula. */
 export function findLeftOut(page: EditPage): (field: EditField, edits: Edits) => boolean {
   const numberColumns = findNumberColumns(page);
   const dateColumns = new Set<string>();

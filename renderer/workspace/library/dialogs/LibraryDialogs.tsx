@@ -9,7 +9,6 @@ import { LibraryMoveDialog } from './LibraryMoveDialog.tsx';
 import { LibraryPreviewDialog } from './LibraryPreviewDialog.tsx';
 import { TeamChooser } from './TeamChooser.tsx';
 
-/** The dialog that the library has open. */
 export function LibraryDialogs({ library }: { library: Library }) {
   const state = useStore(library.state);
   const { dialog } = state;

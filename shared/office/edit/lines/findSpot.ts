@@ -1,4 +1,3 @@
-/** Where a new paragraph comes. */
 import type { Element } from '@xmldom/xmldom';
 import { rowsOf } from '../../preview/blockReader.ts';
 import { xmlElements } from '../../xmlParts.ts';

@@ -1,7 +1,4 @@
-/**
- * The last item of a list and the last row of a table often have a space or a line of their own
- * below them. Whoever is last takes it over.
- */
+/** The last item or row often has a space or line below it, which whoever is last takes over. */
 import type { Element } from '@xmldom/xmldom';
 import { elementAfter, elementBefore } from './neighbours.ts';
 import { dropSetting, putSetting, settingIn, settingsOf } from './settings.ts';

@@ -30,7 +30,6 @@ interface Found extends Place {
   readonly lines: ShownLine[];
 }
 
-/** The text boxes round an element. */
 function boxesOf(element: Element): Element[] {
   const boxes: Element[] = [];
   for (let node: Node | null = element; node; node = node.parentNode) {

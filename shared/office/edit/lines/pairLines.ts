@@ -46,10 +46,7 @@ const isSameKind = (old: ShownLine, wanted: LineForm, isCounted: boolean) =>
 const keepsGroup = ({ element, form }: ShownLine, { cells }: LineForm) =>
   !!cells && groupStarts(element).some((column) => cells[column] === form.cells?.[column]);
 
-/**
- * Pairs so that the lines have as much in common as they can, without changing their order. `lines` are
- * all that stand near.
- */
+/** Pairs the lines that have most in common, in their order. `lines` are all that stand near. */
 export function pairLines(
   old: readonly ShownLine[],
   wanted: readonly LineForm[],

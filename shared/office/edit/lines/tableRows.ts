@@ -1,4 +1,3 @@
-/** New rows of tables, and rows that go. */
 import type { Element } from '@xmldom/xmldom';
 import { cellsOf, columnsOf, rowsOf } from '../../preview/blockReader.ts';
 import { childElements, markedText, xmlParagraphs, xmlText } from '../../xmlParts.ts';

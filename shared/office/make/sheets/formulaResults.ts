@@ -76,10 +76,7 @@ const countingOn = (format: string) =>
     ? format
     : format.replace(/^((?:"[^"]*"|\[[^\]]*]|\\.|[^"\\[hms])*)(h+|m+|s+)/i, '$1[$2]');
 
-/**
- * The number format for a formula in a column that has its own or none. Undefined where only the
- * number counts.
- */
+/** The number format for a formula in its column; undefined where only the number counts. */
 export function formatOfResult({ value, kind, look }: FormulaResult, format?: string) {
   if (!format && look) return look;
   const number = typeof value === 'number' ? value : undefined;

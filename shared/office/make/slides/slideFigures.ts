@@ -85,7 +85,6 @@ function shownDecimals(values: readonly number[]): number {
   return Math.min(enough, Math.max(...values.map(countDecimals)));
 }
 
-/** Whether the labels of neighbouring values keep apart. */
 function labelsFit({ type, categories, series }: ChartContent, box: Box, isSideways: boolean) {
   const isGrouped = type === 'bar' && series.length > 1;
   const places = categories.length * (isGrouped ? series.length + BAR_GAP : 1);

@@ -38,7 +38,6 @@ interface Place extends Room {
   readonly lists: { reference: string; levels: ILevelsOptions[] }[];
   /** The last entry that was numbered, by its depth. */
   readonly numbered: { reference: string; number: number }[];
-  /** The heading that is the document's title, if there is one. */
   readonly title: WordToken | undefined;
   /** In how many lists it lies. */
   readonly depth: number;

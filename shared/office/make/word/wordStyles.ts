@@ -97,7 +97,6 @@ export function wordStyles(text: string): IStylesOptions {
   };
 }
 
-/** The marks of a list at each depth. */
 export function listLevels(isNumbered: boolean): ILevelsOptions[] {
   return Array.from({ length: DEEPEST_LIST + 1 }, (_, level) => ({
     level,

@@ -26,7 +26,6 @@ function fitColumns(columns: readonly string[][], width: number, points: number)
   return { points, padding, isCramped, widths: widths.map((width) => Math.floor(width * em)) };
 }
 
-/** Whether it is to stand on a page that lies on its side. */
 export function needsLandscape(table: Tokens.Table): boolean {
   const columns = columnsOf(table);
   return USUAL_SIZES.every((points) => fitColumns(columns, TEXT_WIDTH.portrait, points).isCramped);
