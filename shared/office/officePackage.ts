@@ -40,7 +40,7 @@ export async function openPackage(
   return { zip, xml: { bytes: XML_BUDGET_BYTES }, texts };
 }
 
-/** To take the text out of a file, however many parts it has. */
+/** Opens a file to take its text out, however many parts it has. */
 export async function openTextPackage(
   bytes: Uint8Array,
   xmlBytes = officeTextBudget,
@@ -109,7 +109,7 @@ export async function readWordPart(
   return readXmlPart(file, path ?? `word/${name}.xml`);
 }
 
-/** To read what only adds to a text and must not take from its budget. */
+/** What only adds to a text is read so: it must not take from the text's budget. */
 export function withOwnBudget(file: OfficePackage): OfficePackage {
   return { ...file, xml: { bytes: XML_BUDGET_BYTES } };
 }

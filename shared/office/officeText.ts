@@ -46,7 +46,7 @@ export interface SheetReading {
   readonly characters: number;
   /** A formula then stands in brackets behind its result. */
   readonly withFormulas: boolean;
-  /** For the eye: numbers such as 6.4 %, not all digits, and `STRUCK` round what is struck out. */
+  /** Numbers are rounded as on the screen, and `STRUCK` stands round what is struck out. */
   readonly asShown: boolean;
 }
 
@@ -61,7 +61,7 @@ export interface SheetRows {
   readonly name: string;
   /** A row ends with its last cell; a gap before that is an empty text. */
   readonly rows: readonly (readonly string[])[];
-  /** Of each of `rows` on its sheet; empty rows are mostly not stored. */
+  /** The numbers of `rows` on the sheet: empty rows are mostly not stored. */
   readonly rowNumbers: readonly number[];
   readonly comments: readonly string[];
 }
@@ -96,7 +96,6 @@ export async function extractSheetRows(
   return readSheetRows(await openTextPackage(bytes, reading.xmlBytes), reading);
 }
 
-/** Those of a file that is open already. */
 export async function readSheetRows(
   file: OfficePackage,
   changes: Partial<SheetReading>,
@@ -247,7 +246,7 @@ class CellReader {
   #length = 0;
   /** The cells that formulas fill, as far as a stored result is missing anywhere. */
   readonly results = new Set<Element>();
-  /** For those without a stored result. */
+  /** Works out the formulas without a stored result. */
   calculation: Calculation | undefined;
 
   constructor(

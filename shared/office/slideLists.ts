@@ -8,7 +8,7 @@ import { showBullet } from './word/listLabels.ts';
 import type { ParagraphLook } from './word/paragraphLooks.ts';
 import { childElements, markedText, xmlElements, xmlParagraphs } from './xmlParts.ts';
 
-/** By how the name of a way to count begins. */
+/** The beginning of a way's name tells how it counts. */
 const spellings = [
   ['arabic', 'decimal'],
   ['alphaLc', 'lowerLetter'],
@@ -40,7 +40,7 @@ function readBullet(settings: Element): string {
   return showBullet(bullet.getAttribute('char') ?? '', font?.getAttribute('typeface') ?? '');
 }
 
-/** Of the paragraphs of one text, which count together. */
+/** The paragraphs of one text count together. */
 function readLooks(paragraphs: readonly Element[]): [Element, ParagraphLook][] {
   const counts: (Count | undefined)[] = [];
   return paragraphs.map((paragraph) => {

@@ -33,7 +33,7 @@ const OLD_CONTAINER = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
 const LOCKED = '文件有密码保护，请先在 Office 中取消密码。';
 const OLD_FORMAT = '这是旧版 Office 格式，请另存为 DOCX、XLSX 或 PPTX。';
 
-/** By the name of the stream that holds the locked content. */
+/** Only a locked file has a stream of this name. */
 function isLocked(bytes: Uint8Array): boolean {
   const name = Uint8Array.from('EncryptedPackage', (letter) => letter.charCodeAt(0));
   for (let at = bytes.indexOf(name[0]!); at >= 0; at = bytes.indexOf(name[0]!, at + 1)) {
@@ -290,7 +290,7 @@ export function xmlText(node: Element): string {
 
 const NO_MARKS: ReadonlyMap<Element, string> = new Map();
 
-/** That text with `STRUCK` in it, and with `marks` where their elements stand. */
+/** Like `xmlText`, with `STRUCK` in it, and with `marks` where their elements stand. */
 export function markedText(node: Element, marks = NO_MARKS): string {
   return readText(node, marks).replaceAll(STRUCK + STRUCK, '');
 }
@@ -303,7 +303,7 @@ export function textOfParagraphs(node: Node): string {
     .join('\n');
 }
 
-/** Where each relationship leads inside the file, by its id. */
+/** Tells by its id where each relationship leads inside the file. */
 export function relationshipTargets(relationships: Document): Map<string, string> {
   return new Map(
     xmlElements(relationships, 'Relationship')

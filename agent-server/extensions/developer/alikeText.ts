@@ -14,7 +14,7 @@ const plain = (text: string): string =>
     .reduce((changed, [signs, sign]) => changed.replace(signs, sign), text)
     .replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
 
-/** As JSON, where such characters can be told from each other. */
+/** JSON spells characters that look alike in different ways. */
 const spelledOut = (line: string): string =>
   JSON.stringify(line).replace(/[^\0-\x7f]/g, (sign) =>
     plain(sign) === sign ? sign : `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,

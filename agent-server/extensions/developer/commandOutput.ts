@@ -8,7 +8,7 @@ export type Stream = 'stdout' | 'stderr';
 /** An output up to this length is returned whole. */
 const HEAD_LIMIT = 15_000;
 const TAIL_LIMIT = 25_000;
-/** So much of a longer one stands beside the file that has all of it: each later request pays for it. */
+/** Only the ends of a long output enter the conversation: each later request pays for them. */
 const START_LIMIT = 4_000;
 const END_LIMIT = 12_000;
 

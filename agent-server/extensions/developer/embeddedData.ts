@@ -1,4 +1,4 @@
-/** As in notebooks and pages, also in lines of a JSON text. Keys and tokens are shorter. */
+/** Notebooks, pages and JSON texts hold such data. Keys and tokens are shorter. */
 const DATA = /(?<![A-Za-z0-9+/\\])[A-Za-z0-9+/\\]{5000,}={0,2}/g;
 const SHOWN = 40;
 const LEFT_OUT = /…\[\d+ more characters of data are in the file\]/;
@@ -14,7 +14,6 @@ export const withoutData = (line: string): string =>
       : data,
   );
 
-/** For a text that is to come into a file. */
 export function refuseLeftOut(text: string): void {
   if (LEFT_OUT.test(text))
     throw new Error(

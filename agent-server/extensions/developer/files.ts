@@ -26,10 +26,9 @@ const READ_LIMIT_CHARACTERS = 60_000;
 const MOST_ALIKE = 5;
 /** Longer texts would only burden the connection: no view compares them. */
 const DIFF_LIMIT_CHARACTERS = 1_000_000;
-/** So much of a file tells its encoding. */
+/** The start of a large file tells its encoding. */
 const SAMPLE_BYTES = 1_000_000;
-/** Of its encoded text. */
-const IMAGE_LIMIT = 6_700_000;
+const LONGEST_ENCODED_IMAGE = 6_700_000;
 
 const path = z.string().min(1);
 
@@ -58,7 +57,7 @@ export const fileTools: readonly OwnTool[] = [
       if (mimeType) {
         const whole = { data: bytes.toString('base64'), mimeType };
         const picture = await smallPicture(whole, signal);
-        if (picture.data.length > IMAGE_LIMIT)
+        if (picture.data.length > LONGEST_ENCODED_IMAGE)
           throw new Error(`${path} is too large an image (${bytes.length} bytes).`);
         return success({ type: 'content', content: { type: 'image', ...picture } });
       }
@@ -181,7 +180,7 @@ export const fileTools: readonly OwnTool[] = [
 interface PreviousFile {
   /** Unknown of a file that is too large to keep, or that may not be read. */
   bytes: Buffer | undefined;
-  /** Of a large file only its start. */
+  /** A large file is decoded only at its start. */
   decoded: DecodedText | null;
 }
 

@@ -22,7 +22,7 @@ function fitsToken(character: string, token: string): boolean {
 
 interface NamePattern {
   tokens: readonly string[];
-  /** Its first and last character, where they are plain: most names differ there already. */
+  /** The pattern's first and last character, where they are plain: most names differ there already. */
   start: string;
   end: string;
 }
@@ -78,14 +78,14 @@ export class IgnoreRules {
     this.#above = above;
   }
 
-  /** Those of a folder, which add to those above it. */
+  /** The rules of a folder add to those above it. */
   static async in(folder: string, above?: IgnoreRules): Promise<IgnoreRules | undefined> {
     const bytes = await readPlainFile(join(folder, NAME), LIMIT_BYTES).catch(() => undefined);
     const text = bytes && decodeText(bytes)?.text;
     return text ? new IgnoreRules(folder, text, above) : above;
   }
 
-  /** Those that hold in a folder which somebody names; none of them leaves out the folder itself. */
+  /** Finds the rules for a folder that somebody names. None of them leaves out the folder itself. */
   static async above(folder: string, isTop: (folder: string) => Promise<boolean>) {
     const way = [folder];
     while (!(await isTop(way[0]!))) {

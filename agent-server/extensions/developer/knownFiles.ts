@@ -57,7 +57,7 @@ export async function isChangedByOthers(
   return known !== undefined && known !== digestOf(bytes);
 }
 
-/** Before a file is replaced as a whole. */
+/** Call this before a file is replaced as a whole. */
 export async function refuseIfChanged(
   sessionId: string,
   file: string,

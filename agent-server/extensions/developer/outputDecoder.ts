@@ -25,7 +25,7 @@ function isCutUtf8(text: string): boolean {
  * system's language or show an old file. One command may run all kinds.
  */
 export class OutputDecoder {
-  /** Of a character whose other bytes are still to come. */
+  /** The first bytes of a character whose others are still to come. */
   #start: Buffer = Buffer.alloc(0);
   readonly #gbk = new TextDecoder('gb18030');
   /** Reads the line that is being written. */

@@ -13,7 +13,7 @@ import { rmSync } from '../../config/busyFiles.ts';
 import { hasOwnOutputFolder, outputFolder } from '../chatFolder.ts';
 import { READ_LIMIT_BYTES } from './readBytes.ts';
 
-/** Of an endless output the file keeps the start and the end, so much of each. */
+/** The file of an endless output keeps this much of its start and of its end. */
 const PART_BYTES = READ_LIMIT_BYTES / 4;
 const MOST_FILES = 20;
 
@@ -43,9 +43,9 @@ export class OutputFile {
   /** The lines that are still being written. They stand at the end until the next step. */
   #open = '';
   #timer: NodeJS.Timeout | undefined;
-  /** Without the open lines. */
+  /** The open lines are not counted. */
   #size = 0;
-  /** Where the middle was left out. */
+  /** The middle is left out from here on. */
   #startBytes = 0;
   #leftOutBytes = 0;
 

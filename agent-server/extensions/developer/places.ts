@@ -14,7 +14,7 @@ export function resolvePath(path: string, workingDir: string): string {
   return resolve(workingDir, path);
 }
 
-/** Where a path leads through all links, also when nothing is there yet. */
+/** Follows a path through all links, also when nothing is there yet. */
 export async function realPath(path: string, links = 0): Promise<string> {
   const found = await realpath(path).catch(() => undefined);
   if (found !== undefined || dirname(path) === path) return found ?? path;
@@ -92,7 +92,7 @@ export async function inspectPath(
   return isAsNamed ? {} : { warning: `此路径经过链接，实际位置：${real}` };
 }
 
-/** For a call that reaches several places. */
+/** Whether a call that reaches several places finds keys in one of them. */
 export const reachesKeysIn = (
   places: readonly CallInspection[],
 ): Pick<CallInspection, 'reachesKeys'> =>

@@ -9,7 +9,7 @@ const FIXED = new Set(['EACCES', 'EBUSY', 'EPERM', 'EROFS']);
 export const codeOf = (error: unknown): string | undefined =>
   (error as NodeJS.ErrnoException | undefined)?.code;
 
-/** To be the last check of a change that was worked out from the content `before`. */
+/** Makes the last check of a change that was worked out from the content `before`. */
 export const unlessSavedMeanwhile =
   (file: string, before: Buffer, limitBytes?: number) => async (): Promise<void> => {
     if (before.equals(await readBytes(file, limitBytes))) return;

@@ -14,7 +14,7 @@ import { TextSearch } from './textSearch.ts';
 const TREE_LIMIT = 500;
 const SEARCH_LIMIT_MS = 20_000;
 const SEARCHED_FILE_BYTES = 2_000_000;
-/** So much of a larger one tells whether it is text. */
+/** The start of a larger file tells whether it is text. */
 const SAMPLE_BYTES = 4_000;
 const DOCUMENT = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|dps)$/i;
 const NAMED_UNREAD = 5;
@@ -73,7 +73,7 @@ export const searchTools: readonly OwnTool[] = [
   }),
 ];
 
-/** As the next call finds it. */
+/** Spells a path so that the next call finds it. */
 const fromWorkingDir = (path: string, workingDir: string): string =>
   (isInside(workingDir, path) ? relative(workingDir, path) : path).replaceAll(sep, '/');
 
@@ -87,7 +87,7 @@ interface Entry {
   name: string;
   path: string;
   children: Entry[] | undefined;
-  /** Those of the folder it lies in. */
+  /** The rules of the folder that the entry lies in. */
   rules: IgnoreRules | undefined;
 }
 

@@ -1,14 +1,14 @@
 import { isUtf8 } from 'node:buffer';
 
 export interface TextEncoding {
-  /** As the model is told. */
+  /** The model reads this name. */
   name: string;
   label: string;
   /** The byte order mark, which is no part of the text. */
   mark: Buffer;
   /** Null when a character has no place in it. */
   encode(text: string): Buffer | null;
-  /** For an encoding in which bytes of another one can be read. */
+  /** Tells apart encodings that can read each other's bytes. */
   fits?: (bytes: Buffer, text: string) => boolean;
   /** Some bytes cannot be read. To keep them, `encode` takes a character for each byte. */
   isDamaged?: boolean;
@@ -43,7 +43,7 @@ const encodings: readonly TextEncoding[] = [
     encode: (text) => utf16(text).swap16(),
   },
   UTF_8,
-  // As a log that was cut within a character, or has a line in another encoding.
+  // A log may be cut within a character, or have a line in another encoding.
   {
     label: 'utf-8',
     mark: Buffer.of(),

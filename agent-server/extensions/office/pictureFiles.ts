@@ -12,7 +12,6 @@ export function picturePath(address: string): string {
   return address.replaceAll('%20', ' ');
 }
 
-/** By their addresses. */
 export async function readPictures(
   addresses: readonly string[],
   workingDir: string,

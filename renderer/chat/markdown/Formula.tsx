@@ -5,7 +5,7 @@ interface FormulaProps {
   tex: string;
   /** Set on lines of its own. */
   display: boolean;
-  /** Its end has not arrived yet: it is shown as it is written. */
+  /** The end of the formula has not arrived yet: it is shown as it is written. */
   isOpen?: boolean | undefined;
 }
 

@@ -9,7 +9,7 @@ import { ForeignImage } from '../../shell/ui/ForeignImage.tsx';
 type HeldPictures = Store<readonly string[]>;
 const HeldPicturesContext = createContext<HeldPictures>(createStore<readonly string[]>([]));
 
-/** Those that the user has had loaded. */
+/** The pictures that the user has had loaded. */
 const allowed = createStore<ReadonlySet<string>>(new Set());
 
 const isInCloud = (address: string) =>

@@ -6,13 +6,13 @@ export interface ColourQuestion {
 }
 
 export interface CodeColours extends ColourQuestion {
-  /** As `writeRuns` gives them; none for an unknown language. */
+  /** `writeRuns` makes these; an unknown language has none. */
   readonly chunks: readonly string[];
 }
 
 interface Client {
   wanted: ColourQuestion;
-  /** For the next frame. A hidden window draws none, and its code may grow for long. */
+  /** Only the newest is drawn: a hidden window has no frames, and its code may grow for long. */
   newest?: CodeColours | undefined;
   readonly show: (colours: CodeColours) => void;
 }

@@ -16,27 +16,27 @@ export type MathToken = {
   tex: string;
   /** Set on lines of its own. */
   display: boolean;
-  /** Its end has not arrived yet. */
+  /** The end of the formula has not arrived yet. */
   isOpen?: true;
 };
 
 export type MarkdownToken = MarkedToken | MathToken;
 
-/** Without the members of every object, or `[constructor]` would name a link. Later ones win. */
+/** The result inherits nothing, or `[constructor]` would name a link. Later links win. */
 const joinLinks = (...links: Links[]): Links => Object.assign(Object.create(null), ...links);
 
 /** How the text inside the blocks is read. It stays the same object until a link is defined. */
 export interface Reading {
   /** Where `[text][name]` leads. */
   readonly links: Links;
-  /** Without formulas, markup and pictures; of a link only its text is left. */
+  /** Formulas, markup and pictures are not read, and links are only text. */
   readonly isPlain: boolean;
 }
 
 const chatReading: Reading = { links: joinLinks(), isPlain: false };
 const plainReading: Reading = { links: joinLinks(), isPlain: true };
 
-/** For a text without brackets, which no later definition changes. */
+/** A text without brackets stays as it is, whatever links are defined later. */
 export const withoutLinks = ({ isPlain }: Reading): Reading =>
   isPlain ? plainReading : chatReading;
 

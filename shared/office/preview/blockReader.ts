@@ -42,7 +42,7 @@ export class BlockReader {
   readonly #mediaFolder: string;
   readonly #lineOf: (paragraph: Element) => string;
   readonly #budget = { images: 6 * 1024 * 1024, text: MOST_PREVIEW_CHARACTERS, placements: 50 };
-  /** By path; null for a picture that cannot be shown. */
+  /** Keyed by path; null for a picture that cannot be shown. */
   readonly #images = new Map<string, PreviewBlock | null>();
 
   constructor(

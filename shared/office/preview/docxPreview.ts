@@ -15,7 +15,7 @@ function startsPage(paragraph: Element): boolean {
   );
 }
 
-/** Where a text stands that does not begin its line, as a signature does. */
+/** A text such as a signature need not stand at the beginning of its line. */
 const sides: ReadonlyMap<string, 'center' | 'end'> = new Map([
   ['center', 'center'],
   ['right', 'end'],

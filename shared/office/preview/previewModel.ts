@@ -28,6 +28,6 @@ export interface DocumentPreviewModel {
   readonly pages: readonly PreviewPage[];
 }
 
-/** Of sections, slides and the pages of a PDF. */
+/** Sections and slides count as pages. */
 export const MOST_PREVIEW_PAGES = 120;
 export const MOST_PREVIEW_CHARACTERS = 240_000;

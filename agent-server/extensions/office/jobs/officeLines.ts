@@ -10,7 +10,7 @@ import type { PreviewBlock } from '../../../../shared/office/preview/previewMode
 import { extractPptxText } from '../../../../shared/office/slideText.ts';
 import { spellStruck } from '../../../../shared/office/struckText.ts';
 
-/** As much as the memory of a job holds once it is parsed. */
+/** The memory of a job holds no more than this once it is parsed. */
 const XML_BYTES = 24_000_000;
 
 function sheetLines({ name, rows, rowNumbers, comments }: SheetRows): string[] {

@@ -23,7 +23,7 @@ const KEPT_AS_TEXT = '按文本保存，不参与计算';
 interface CellProps extends Editing {
   field: EditField;
   reference: string;
-  /** It stands in a column of figures. */
+  /** Whether the cell stands in a column of figures. */
   isFigure: boolean;
   isLeftOut: ReturnType<typeof findLeftOut>;
 }
