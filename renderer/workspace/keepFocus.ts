@@ -14,3 +14,7 @@ export async function keepingFocus(control: Element, act: () => unknown): Promis
       ?.focus();
   });
 }
+
+/** Whether the caret stands in a file of the panel. Taken from it, the next letters would go to the chat. */
+export const hasCaretInFile = (): boolean =>
+  !!document.activeElement?.matches('[data-chat-file] :is(input, textarea)');

@@ -52,6 +52,42 @@ test('a file that an answer names opens beside the chat and follows the disk', a
   await expect(chat.application.page.getByRole('button', { name: '文件与浏览器' })).toBeFocused();
 });
 
+test('a file that another program changes keeps its text until the user leaves it', async () => {
+  const { page } = chat.application;
+  const line = panel().locator('.view-line');
+  const change = async (text: string) => {
+    await line.click();
+    chat.write('a.py', text);
+    await page.evaluate(() => dispatchEvent(new Event('focus')));
+    await page.waitForTimeout(500);
+  };
+  chat.write('a.py', 'port = 80');
+  await chat.openFile('a.py');
+  await change('port = 81');
+  await expect(line).toHaveText('port = 80');
+  await page.getByRole('textbox', { name: '消息', exact: true }).click();
+  await expect(line).toHaveText('port = 81');
+
+  await change('port = 82');
+  await page.keyboard.press('End');
+  await page.keyboard.type('80');
+  await expect(line).toHaveText('port = 8180');
+});
+
+test('a command of the agent that changes the open file is seen at once', async () => {
+  const { page } = chat.application;
+  chat.write('a.py', 'port = 80');
+  await chat.openFile('a.py');
+  const command = 'printf "port = 81" > a.py';
+  chat.model.replies.push(
+    { call: { name: 'developer__shell', input: { command } } },
+    { text: '好了。' },
+  );
+  await send(page, '换个端口');
+  await page.getByRole('button', { name: '允许' }).first().click();
+  await expect(panel().locator('.view-line')).toHaveText('port = 81');
+});
+
 test('in a small window the sidebar gives way to the panel, and comes back', async () => {
   const { page } = chat.application;
   await page.setViewportSize({ width: 960, height: 640 });

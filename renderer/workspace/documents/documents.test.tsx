@@ -96,6 +96,22 @@ test('a file that changes while nothing is typed yet is edited as it is now', as
   await expect.element(text()).toHaveValue('bc');
 });
 
+test('a workbook that changes still shows the sheet that was chosen', async () => {
+  const workbook = async (february: number) =>
+    new Uint8Array(
+      await makeWorkbook([
+        { name: 'Januar', columns: [{ header: 'Miete' }], rows: [[1]] },
+        { name: 'Februar', columns: [{ header: 'Miete' }], rows: [[february]] },
+      ]),
+    );
+  const change = await edit('a.xlsx', await workbook(2));
+  await button('下一页').click();
+  const cell = page.getByRole('textbox', { name: 'A2', exact: true });
+  await expect.element(cell).toHaveValue('2');
+  await change(await workbook(3));
+  await expect.element(cell).toHaveValue('3');
+});
+
 test('who gives up edits sees what was made of the file meanwhile', async () => {
   let stored = 'old';
   bridge.composerRead = async () => ({

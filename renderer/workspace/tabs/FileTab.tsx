@@ -1,6 +1,7 @@
 import { CircleAlert } from 'lucide-react';
 import { memo, useEffect, useEffectEvent, useState } from 'react';
 import { hasCodeLanguage } from '../../../shared/codeLanguages.ts';
+import { appEvents, listenAppEvent } from '../../agent/appEvents.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { baseName, splitUnderRoot } from '../../agent/paths.ts';
 import { confirmDiscarding } from '../../shell/dialogs/messageBox.ts';
@@ -86,17 +87,22 @@ export const FileTab = memo(function FileTab({
   const { folder } = reading;
   const { file, media, error } = content;
   const readFrom = (chosen: string) => setReading({ tab, folder: chosen });
-  const readIfOutdated = useEffectEvent(async () => {
+  async function readIfOutdated(): Promise<void> {
     if (locked || !(await isOutdated(reading, content))) return;
     setReading((now) => (now === reading ? { tab, folder } : now));
-  });
+  }
+  const followDisk = useEffectEvent(readIfOutdated);
   useEffect(() => {
     if (!active) return undefined;
-    // The user may come from another program that has changed the file.
-    const look = () => void readIfOutdated();
+    // Another program may have changed the file, or a command of the agent.
+    const look = () => void followDisk();
     look();
     window.addEventListener('focus', look);
-    return () => window.removeEventListener('focus', look);
+    const stopListening = listenAppEvent(appEvents.SESSION_CONTINUED, look);
+    return () => {
+      window.removeEventListener('focus', look);
+      stopListening();
+    };
   }, [active]);
   async function reload(): Promise<void> {
     if (!locked) return readFrom(folder);
@@ -144,6 +150,8 @@ export const FileTab = memo(function FileTab({
       <div
         data-chat-file={path}
         data-chat-root={folder}
+        // While the caret is here, the text stays as it is.
+        onBlur={() => void readIfOutdated()}
         className="ov-file-body flex min-h-0 flex-1 flex-col"
       >
         <FileActionsSlot value={actionsSlot}>{drawBody()}</FileActionsSlot>

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { PreviewMediaResult } from '../../../shared/files.ts';
 import { desktopBridge } from '../../agent/bridge.ts';
 import { isMediaPath, isMissingFileError, splitUnderRoot } from '../../agent/paths.ts';
+import { hasCaretInFile } from '../keepFocus.ts';
 import type { WorkspaceTab } from './workspaceTabs.ts';
 
 /** Empty while it loads. */
@@ -93,7 +94,8 @@ export function useTabContent(
     async ({ file }: TabContent) => !!shown?.file && !!file && holdsTheSame(shown.file, file),
   );
   const show = useEffectEvent((content: TabContent, isSame: boolean) => {
-    const kept = isSame ? { ...shown, readAt: content.readAt } : locked && shown;
+    const isInUse = locked || hasCaretInFile();
+    const kept = isSame ? { ...shown, readAt: content.readAt } : isInUse && shown;
     setLast({ reading, content: kept || content });
   });
   useEffect(() => {

@@ -35,7 +35,12 @@ export const EditPages = memo(function EditPages({
   model: { pages, kind },
   ...editing
 }: Editing & { model: EditModel }) {
-  const [index, setIndex] = useState(0);
+  const [chosen, setChosen] = useState({ index: 0, name: pages[0]!.name });
+  // A file that has changed still shows the sheet that was chosen.
+  const isThere = pages[chosen.index]?.name === chosen.name;
+  const found = pages.findIndex(({ name }) => name === chosen.name);
+  const index = isThere ? chosen.index : Math.max(0, found);
+  const setIndex = (next: number) => setChosen({ index: next, name: pages[next]!.name });
   const page = pages[index]!;
   return (
     <>

@@ -102,11 +102,7 @@ function Editable({ children, ...tab }: EditablePreviewProps) {
           {explainSystemErrors(error)}
         </p>
       )}
-      {model ? (
-        <EditPages key={model.digest} model={model} edits={session.edits} update={session.update} />
-      ) : (
-        children
-      )}
+      {model ? <EditPages model={model} edits={session.edits} update={session.update} /> : children}
     </>
   );
 }

@@ -2,6 +2,7 @@ import type { EditField, Edits } from '../../../../shared/office/edit/editPage.t
 import { desktopBridge } from '../../../agent/bridge.ts';
 import { createStore } from '../../../lib/store.ts';
 import { confirmDiscarding } from '../../../shell/dialogs/messageBox.ts';
+import { hasCaretInFile } from '../../keepFocus.ts';
 import type { EditorProps } from '../../tabs/editorProps.ts';
 import { createEditModel, type EditModel } from './editModel.ts';
 import { saveErrorText } from './saveErrorText.ts';
@@ -37,7 +38,15 @@ export class EditSession {
     this.#tab = tab;
     const { model, isDirty } = this.state.get();
     // What would be typed into the old text could not be saved over the new one.
-    if (isChanged && model && !isDirty) void this.start();
+    if (isChanged && model && !isDirty) void this.#renew(tab.file);
+  }
+
+  /** Nothing is locked meanwhile, and whoever begins to type keeps the old text. */
+  async #renew(file: File): Promise<void> {
+    const model = await createEditModel(file).catch(() => undefined);
+    const { model: shown, isBusy, isDirty } = this.state.get();
+    const isInUse = isBusy || isDirty || hasCaretInFile();
+    if (model && shown && !isInUse && file === this.#tab.file) this.#change({ model });
   }
 
   #change(change: Partial<EditState>): void {
