@@ -311,13 +311,15 @@ test.each(['\uFEFF', '\\uFEFF'])(
   },
 );
 
-test('what cannot be read in damaged UTF-8 stays when the rest is edited', async () => {
+test('what cannot be read in damaged UTF-8 stays when the rest is changed', async () => {
   const path = join(folder, 'a.ini');
   const rest = Buffer.from('\xa9 M\xfcller\n', 'latin1');
   await writeFile(path, Buffer.concat([Buffer.from('Größe=Äpfel, Öl, Süßes, Gemüse\n'), rest]));
   expect(textOf(await call('read_file', { path }))).toMatch(
     /^Größe=Äpfel.*\n� M�ller\n\[Encoding: /,
   );
+  const written = await call('write', { path, content: 'Größe=Käse\n� M�ller\n' });
+  expect(textOf(written)).toContain('Use edit');
   await call('edit', { path, before: 'Äpfel', after: 'Käse' });
   const edited = Buffer.from('Größe=Käse, Öl, Süßes, Gemüse\n');
   expect(await readFile(path)).toEqual(Buffer.concat([edited, rest]));
@@ -586,6 +588,16 @@ test.runIf(spawnSync('python3', ['-V']).status === 0)(
     const script = 'import time; print(1); time.sleep(0.5); print(2); open("imported", "w")';
     await call('shell', { command: `python3 -c '${script}' | head -1` });
     expect(await readdir(folder)).toEqual(['imported']);
+  },
+);
+
+test.runIf(spawnSync('python3', ['-V']).status === 0)(
+  'what a Python script has printed is there when it reaches its time limit',
+  async () => {
+    vi.stubEnv('PYTHONUNBUFFERED', undefined);
+    const script = 'import time; print("step 1"); time.sleep(60)';
+    const command = `python3 -c '${script}' || echo failed`;
+    expect(textOf(await call('shell', { command, timeout: 1 }))).toMatch(/^step 1\n/);
   },
 );
 

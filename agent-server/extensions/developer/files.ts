@@ -83,6 +83,7 @@ export const fileTools: readonly OwnTool[] = [
       // Nobody is asked about a call that fails. Elsewhere a look needs the user's leave.
       const old = place.isSensitive ? null : await readPrevious(file);
       if (sessionId && old?.bytes) await refuseIfChanged(sessionId, file, old.bytes);
+      refuseUnreadable(old, input);
       const isOnShare = place.isSensitive && file.startsWith('\\\\');
       if (!sessionId || isOnShare || !(await isUnread(sessionId, file))) return place;
       const warnings = [place.warning, `将覆盖已有文件：${input.path}`];
@@ -92,6 +93,7 @@ export const fileTools: readonly OwnTool[] = [
       oneAtATime(resolvePath(path, workingDir), async (file) => {
         const old = await readPrevious(file);
         if (old?.bytes) await refuseIfChanged(sessionId, file, old.bytes);
+        refuseUnreadable(old, { path, content });
         const aboutOld = (await isUnread(sessionId, file))
           ? '; read_file had not shown you what this replaced'
           : '';
@@ -199,6 +201,15 @@ async function readPrevious(file: string): Promise<PreviousFile | null> {
     bytes: isStart ? undefined : bytes,
     decoded: bytes ? decodeText(bytes, { isStart }) : null,
   };
+}
+
+/** Written back, each � would take the place of the bytes that it only stands for. */
+function refuseUnreadable(
+  old: PreviousFile | null,
+  { path, content }: { path: string; content: string },
+): void {
+  if (!old?.decoded?.encoding.isDamaged || !content.includes('\uFFFD')) return;
+  throw new Error(`${path} would lose what stands where you read �. Use edit, which keeps it.`);
 }
 
 /** The new content in the encoding and with the line endings of the old; the remark tells which. */

@@ -16,6 +16,9 @@ import { inspectPath, resolvePath } from './places.ts';
 const DRAIN_MS = 2_000;
 const SHARED_DRAIN_MS = 150;
 
+/** `||` is none. */
+const PIPE = /(?<!\|)\|(?!\|)/;
+
 const shell = findShell();
 
 const input = z.object({
@@ -40,8 +43,7 @@ export function createShell(idleSeconds: number) {
       description:
         'Run a shell command and return its output; a long one goes to a file that the result ' +
         `names. A command that is silent for ${idleSeconds} s is handed back still running. It ` +
-        'and programs started in the background run on until the session is closed. A Python script ' +
-        'that runs long shows its output only at its end, unless it is started with `python -u`.',
+        'and programs started in the background run on until the session is closed.',
       input,
       readOnly: false,
       inspect: async ({ cwd }, workingDir) => (cwd ? inspectPath(cwd, workingDir) : {}),
@@ -74,12 +76,12 @@ async function runCommand(
   const { signal, sessionId } = context;
   signal.throwIfAborted();
   const args = [...shell.args, shell.prelude + command];
-  const { child, stdout, stderr } = await spawnGroup(
-    shell.program,
-    args,
-    folder,
-    commandEnvironment(),
-  );
+  const { child, stdout, stderr } = await spawnGroup(shell.program, args, folder, {
+    // Else what a script prints comes only at its end, and never when it is ended before. Before a
+    // pipe this would end the script as soon as `head` has seen enough.
+    ...(!PIPE.test(command) && { PYTHONUNBUFFERED: '1' }),
+    ...commandEnvironment(),
+  });
   const pid = child.pid ?? 0;
   const output = new CommandOutput(
     (notification) => context.notify(notification),
