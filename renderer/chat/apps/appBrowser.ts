@@ -54,13 +54,19 @@ export function playBrowser(hash: string): void {
     const { currentTarget, cancelBubble, defaultPrevented } = event;
     // Listeners further out may still refuse the click, but dialogs often keep it from them.
     if (currentTarget !== window && !cancelBubble) return;
-    const isLink = (place: EventTarget) => (place as Element).matches?.('a[href]');
-    const link = event.composedPath().find(isLink) as HTMLAnchorElement | undefined;
+    // A box or summary within a link takes the click itself, also by its label.
+    const takers = 'a[*|href], summary, [type=checkbox], [type=radio]';
+    const takesClick = (place: EventTarget) =>
+      ((place as HTMLLabelElement).control ?? (place as Element)).matches?.(takers);
+    const link = event.composedPath().find(takesClick) as HTMLAnchorElement | undefined;
+    if (!link?.href || defaultPrevented) return;
+    // Links in drawings have their address as it is written.
+    const url = (link.href as unknown as SVGAnimatedString).baseVal ?? link.href;
     // Links within the page are left to the browser.
-    if (!link || defaultPrevented || /^(?:about|javascript):/i.test(link.href)) return;
+    if (/^(?:#|about:|javascript:)/i.test(url)) return;
     event.preventDefault();
     // In a text that is being written, a click only places the cursor.
-    if (!link.isContentEditable) follow(link.href, link.download);
+    if (!link.isContentEditable) follow(url, link.download);
   }
   const hearAfterPage = (event: Event) => {
     for (const place of event.composedPath()) {
@@ -76,6 +82,14 @@ export function playBrowser(hash: string): void {
     if (isOutside) document.documentElement.append(this);
     HTMLElement.prototype.click.call(this);
     if (isOutside) this.remove();
+  };
+  // Pages that save a file often send such a link a click that stays there.
+  HTMLAnchorElement.prototype.dispatchEvent = function dispatchInPage(event) {
+    if (event.type !== 'click' || (event.bubbles && this.isConnected)) {
+      return HTMLElement.prototype.dispatchEvent.call(this, event);
+    }
+    this.click();
+    return true;
   };
   // A search on a website is a link to its results.
   addEventListener('submit', (event) => {

@@ -194,6 +194,28 @@ test('a click on a link counts wherever the page stops it, unless the page refus
   expect(heard.slice(0, -1)).toMatchObject([help, help]);
 });
 
+test('a box in a link is ticked, and links in drawings or sent a click by the page open', async () => {
+  const { heard, said } = showApp(
+    `<a href="https://a.example/card">
+      <label id="done"><input id="box" type="checkbox"> Done</label> <label id="title">Title</label>
+    </a>
+    <svg><a xlink:href="https://a.example/map"><text id="town">Town</text></a></svg>
+    <a id="save" href="https://a.example/save">Save</a>
+    <script>
+      done.click();
+      title.click();
+      town.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
+      save.dispatchEvent(new MouseEvent('click'));
+      setTimeout(() => parent.postMessage({ said: box.checked }, '*'), 100);
+    </script>`,
+  );
+  expect(await said()).toBe(true);
+  const urls = heard.slice(0, -1).map(({ params }) => params);
+  expect(urls).toEqual(
+    ['card', 'map', 'save'].map((page) => ({ url: `https://a.example/${page}` })),
+  );
+});
+
 test('a page with names and addresses of its own keeps its entries and prints its photos', async () => {
   const { heard } = showApp(
     `<img id="photo"><script>
