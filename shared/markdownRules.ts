@@ -19,6 +19,12 @@ const ON_DRIVE = /^[a-z]:\\/i;
 /** In 3*4*5, in `__init__.py` and in a blank to fill in, stars and underscores are text. */
 const PLAIN_MARKS = /\d\*+(?=\d)|__[a-z]+__|_{3,}/g;
 
+/**
+ * Within a word a single star begins nothing: 单价*数量*折扣, Kolleg*innen und Freund*innen. In
+ * 发表在*Nature*上 another word begins.
+ */
+const STAR_INSIDE = /^(?!\p{sc=Han}\*\p{sc=Latin})[\p{L}\p{N}]\*[\p{L}\p{N}]/u;
+
 /** Bold that the usual rule misses for want of a blank between its punctuation and the word beside. */
 function isBoldWithoutBlanks(text: string, before: string, after: string): boolean {
   const letters = Array.from(text);
@@ -48,6 +54,7 @@ export function createMarked(): Marked {
         return address ? Tokenizer.prototype.url.call(this, address) : false;
       },
       emStrong(rest, _masked, before = '') {
+        if (STAR_INSIDE.test(before + rest.slice(0, 2))) return undefined;
         const [raw, text] = PLAIN_STRONG.exec(rest) ?? [];
         if (!raw || !text || !isBoldWithoutBlanks(text, before, rest.charAt(raw.length)))
           return false;

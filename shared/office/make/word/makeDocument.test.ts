@@ -56,6 +56,20 @@ test('only numbers that count on make a list, also behind a table', async () => 
   ]);
 });
 
+test('points below a single typed number stand further in', async () => {
+  expect(await paragraphsOf('3. a\n   - b\n\nc', 'ilvl')).toEqual([
+    ['3. a', ''],
+    ['b', '1'],
+    ['c', ''],
+  ]);
+});
+
+test('a text is a link to a source, and those that are only named stay to be read', async () => {
+  const sources = '[1]: https://a.example\n[2]: https://b.example';
+  expect(await paragraphsOf(`a [1], [b][2]\n\n${sources}`)).toEqual([['a [1], b'], [sources]]);
+  expect(await paragraphsOf(`[a][1], [b][2]\n\n${sources}`)).toEqual([['a, b']]);
+});
+
 test('a row whose last cells would be lost is refused', async () => {
   const table = (row: string) => paragraphsOf(`| a | b |\n|---|---|\n${row}`);
   await expect(table('| 1 | x|y |')).rejects.toThrow('write \\|');
@@ -71,6 +85,8 @@ test.each([
   ['CURRENT', 'CURRENT'],
   ['工期 3~5 天，保修 7~9 个月', '工期 3~5 天，保修 7~9 个月'],
   ['3*4*5 = 60，改 __init__.py', '3*4*5 = 60，改 __init__.py'],
+  ['Kolleg*innen und Freund*innen', 'Kolleg*innen und Freund*innen'],
+  ['单价*数量*折扣，发表在*Nature*上', '单价*数量*折扣，发表在Nature上'],
   ['签字：________，日期：________。', '签字：________，日期：________。'],
   ['[^1]: 不含税', '[^1]: 不含税'],
   ['2 &times; 3 &#8212; &copy;', '2 × 3 — ©'],

@@ -132,7 +132,7 @@ function listBlocks(list: Tokens.List, place: Place, below: readonly WordToken[]
     const children = [...number, ...box, ...wordRuns(text ?? [], roomOf(inner))];
     const others = content.slice(text ? 1 : 0);
     if (!reference && (items.length === 1 || place.alignment))
-      return [paragraph(place, { children }), ...blocks(others, place)];
+      return [paragraph(place, { children }), ...blocks(others, inner)];
     // A box or a typed number stands in the place of the mark.
     const mark =
       reference && (ordered || !task)

@@ -1,5 +1,5 @@
 import { DOMParser } from '@xmldom/xmldom';
-import type { MarkedToken, Token } from 'marked';
+import { type MarkedToken, type Token, Tokenizer } from 'marked';
 import { createMarked } from '../../../markdownRules.ts';
 import { withoutForbiddenXmlCharacters } from '../../xmlCharacters.ts';
 import { footnoteRules, type Note, type NoteMark } from './footnotes.ts';
@@ -7,16 +7,32 @@ import { type Aligned, layoutRules, type PageBreak, type RoomToSign } from './la
 
 export type WordToken = MarkedToken | Aligned | PageBreak | RoomToSign | Note | NoteMark;
 
+/** In [guide][1], unlike in [2][3], which names two sources. */
+const NUMBERED_LINK = /(?<!\[\d+)\]\[\d+\]/g;
+/** `[1]: https://…`, with those right below it. */
+const SOURCES = /^ {0,3}\[\d+\]:.*(?:\n {0,3}\[\d+\]:.*)*/;
+
 const markdown = createMarked()
   .setOptions({ breaks: true })
   .use(layoutRules, footnoteRules, {
     tokenizer: {
       // Below a report, `[1]: https://…` is a source to be read, unless a text above is a link to it.
       def(rest) {
-        const [, number] = /^ {0,3}(\[\d+\]):/.exec(rest) ?? [];
-        const isLink = this.lexer.inlineQueue.some(({ src }) => src.includes(`]${number}`));
-        return number && !isLink ? undefined : false;
+        const [sources] = SOURCES.exec(rest) ?? [];
+        if (!sources) return false;
+        const links = this.lexer.inlineQueue.flatMap(({ src }) => src.match(NUMBERED_LINK) ?? []);
+        const isLink = (source: string) =>
+          links.some((link) => source.trimStart().startsWith(`${link.slice(1)}:`));
+        if (isLink(sources)) return false;
+        // Those below it belong to its paragraph, but texts can be links to them, too.
+        for (const source of sources.split('\n').filter(isLink)) {
+          const link = Tokenizer.prototype.def.call(this, source);
+          if (link) this.lexer.tokens.links[link.tag] = link;
+        }
+        return undefined;
       },
+      // The number in front of a source is no link to it.
+      reflink: (rest) => (SOURCES.test(rest) ? undefined : false),
     },
   });
 
