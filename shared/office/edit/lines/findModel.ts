@@ -50,7 +50,10 @@ function findText(
   // Alone below a sentence, a short line is text as well.
   const isAlone = !next && !!above && isRunning(above.form);
   const isShort = !wanted.kind && !isRunning(wanted) && !isAlone;
-  const values = texts.map(({ line, distance, ...beside }, at) => {
+  const isAlike = ({ line }: Near) => !!leadOf(wanted) && leadOf(line.form) === leadOf(wanted);
+  const isRepeated = texts.filter(isAlike).length > 1;
+  const values = texts.map((near, at) => {
+    const { line, distance, ...beside } = near;
     const signs: [weight: number, sign: boolean][] = [
       // The first line is mostly the title.
       [16, !!beside.above],
@@ -60,8 +63,8 @@ function findText(
       [8, tabsOf(line.form) === tabsOf(wanted)],
       [isStrong ? 16 : 4, isBold(line.element) === isStrong],
       [4, isShort && !leadOf(line.form) === !leadOf(wanted)],
-      // "Q:" and "A:" take turns, each with a look of its own.
-      [16, !!leadOf(wanted) && leadOf(line.form) === leadOf(wanted)],
+      // "Q:" and "A:" take turns, each with a look of its own. "Phone:" far up in a letterhead is alone.
+      [16, isAlike(near) && (isRepeated || distance < 5)],
       // Most text is set like this, and notes are not.
       [2, !isShort && looks.indexOf(looks[at]!) !== looks.lastIndexOf(looks[at]!)],
     ];

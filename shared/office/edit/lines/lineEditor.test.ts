@@ -175,6 +175,15 @@ test.each<[string, Change]>([
     },
   ],
   [
+    'a line of an address goes, though its line break has a type',
+    {
+      body: [paragraph(run('王先生</w:t><w:br w:type="textWrapping"/><w:t>东街一号'))],
+      before: '王先生\n东街一号',
+      after: '王先生',
+      result: [paragraph(run('王先生</w:t><w:t>'))],
+    },
+  ],
+  [
     'a new line above an address is no part of it',
     {
       body: [paragraph(run('您好')), paragraph(run('王先生</w:t><w:br/><w:t>东街一号'))],
@@ -220,6 +229,49 @@ test.each<[string, Change]>([
         paragraph(run(`Q: ${word}?`, BOLD)),
         paragraph(run(`A: ${word} knows.`)),
       ]),
+    },
+  ],
+  [
+    'a question looks like the only one so far',
+    {
+      body: [
+        paragraph(run('FAQ')),
+        paragraph(run('Q: Who?', BOLD)),
+        paragraph(run('A: Ann knows.'), SMALL),
+      ],
+      before: 'A: Ann knows.',
+      after: 'A: Ann knows.\nQ: Why is that?\nA: Nobody else was there.',
+      result: [
+        paragraph(run('FAQ')),
+        paragraph(run('Q: Who?', BOLD)),
+        paragraph(run('A: Ann knows.'), SMALL),
+        paragraph(run('Q: Why is that?', BOLD)),
+        paragraph(run('A: Nobody else was there.'), SMALL),
+      ],
+    },
+  ],
+  [
+    'a telephone number below a letter does not look like the one in its head',
+    {
+      body: [
+        ...['Dr. Blum', 'Phone: 555 0100', 'Mail: a@example.org'].map((text) =>
+          paragraph(run(text), SMALL),
+        ),
+        ...['Dear Mr Brown,', 'we have got your letter.', 'Kind regards', 'Ann Blum'].map((text) =>
+          paragraph(run(text)),
+        ),
+      ],
+      before: 'Kind regards\nAnn Blum',
+      after: 'Kind regards\nAnn Blum\nPhone: 555 0101',
+      result: [
+        ...['Dr. Blum', 'Phone: 555 0100', 'Mail: a@example.org'].map((text) =>
+          paragraph(run(text), SMALL),
+        ),
+        ...['Dear Mr Brown,', 'we have got your letter.', 'Kind regards', 'Ann Blum'].map((text) =>
+          paragraph(run(text)),
+        ),
+        paragraph(run('Phone: 555 0101')),
+      ],
     },
   ],
   [
@@ -368,6 +420,23 @@ test.each<[string, Change]>([
       result: [
         paragraph(run('每天') + run('四十', '<w:b/><w:bCs/>') + run('分钟。')),
         paragraph(run('周末') + run('一小时', '<w:b/><w:bCs/>') + run('。')),
+      ],
+    },
+  ],
+  [
+    'words in a Chinese text are bold, whatever stands before them',
+    {
+      body: [paragraph(run('下午开会。'))],
+      before: '下午开会。',
+      after: '感谢**各位家长**，下午开会，共**3 天**。',
+      result: [
+        paragraph(
+          run('感谢') +
+            run('各位家长', '<w:b/><w:bCs/>') +
+            run('，下午开会，共') +
+            run('3 天', '<w:b/><w:bCs/>') +
+            run('。'),
+        ),
       ],
     },
   ],
@@ -592,6 +661,7 @@ const literal = [
   '7 Zwerge',
   '1. Mai',
   '张**和李**签字',
+  '黄**已缴费，周**未缴费',
   'pw=a**b**c!',
   '`<br>`',
   'A. Miller',
@@ -696,6 +766,16 @@ test.each([
   expect(await partText(changed, BODY)).toContain(`>${text}<`);
 });
 
+test.each([
+  ['§ %1', 'decimal', '§ 1 Miete', '§ 1 Kaution', '§ 551 BGB gilt.'],
+  ['第%1条', 'chineseCounting', '第一条 Miete', '第一条 租金', '第八条约定的租期届满后另议。'],
+])('%j: below a clause that is written anew, a line may name another', async (...scene) => {
+  const [pattern, way, old, clause, line] = scene;
+  const file = await wordFile(paragraph(run('Miete'), NUMBERED), numbering(pattern, way));
+  const changed = await replace(file, 'docx', old, `${clause}\n${line}`);
+  expect(await officeLines(changed, 'docx')).toEqual([clause, line]);
+});
+
 test('items from one on are a list of their own, also in the place of a text', async () => {
   const body = paragraph(run('Öffnen'), NUMBERED) + paragraph(run('Ende'));
   const file = await wordFile(body, numbering('Schritt %1:'));
@@ -771,6 +851,12 @@ test.each([
   ['收入\n新店', '成本\n  人工', ['-• 收入', '-• 新店', '+• 成本', '+  • 人工']],
 ])('on a slide, %j becomes %j', async (before, after, change) => {
   expect(await findChange(talk.bytes, 'pptx', before, after)).toEqual(change);
+});
+
+test('a slide can be copied as it is', async () => {
+  const file = await openEditablePackage(talk.bytes);
+  const same = { before: '• 收入', after: '• 收入' };
+  expect(await replaceTexts(file, 'pptx', [same], 2)).toContain('1 place');
 });
 
 test('points whose bullets come from the layout keep their depth', async () => {

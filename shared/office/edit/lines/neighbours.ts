@@ -14,9 +14,11 @@ function beside(element: Element, way: 'previousSibling' | 'nextSibling'): Eleme
 export const elementBefore = (element: Element) => beside(element, 'previousSibling');
 export const elementAfter = (element: Element) => beside(element, 'nextSibling');
 
-/** A line break has no type, the end of a page or a column has one. */
+/** The end of a page or a column. WPS and Google Docs give a line break a type, too: "textWrapping". */
+export const endsPage = (lineEnd: Element): boolean =>
+  /^(?:page|column)$/.test(xmlAttributeByLocalName(lineEnd, 'type'));
 export const holdsPageEnd = (element: Element): boolean =>
-  xmlElements(element, 'br').some((end) => xmlAttributeByLocalName(end, 'type'));
+  xmlElements(element, 'br').some(endsPage);
 
 /** A form's control mostly holds one paragraph only, so what comes at its edge stays outside. */
 function outOfControl(element: Element, side: typeof elementAfter): Element {

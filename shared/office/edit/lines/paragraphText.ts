@@ -6,6 +6,7 @@ import { spreadOverRuns } from '../runTextEdit.ts';
 import { createLike, preserveSpace } from '../xmlWriting.ts';
 import { settleBold } from './boldText.ts';
 import { fillParagraph, findLead } from './copiedLooks.ts';
+import { endsPage } from './neighbours.ts';
 import { isWord } from './settings.ts';
 
 interface Piece {
@@ -24,9 +25,9 @@ function listPieces(node: Element): Piece[] {
     .filter(({ text }) => text);
 }
 
-/** A tab, a line break or a hyphen that keeps two words together. The end of a page has a type. */
+/** A tab, a line break or a hyphen that keeps two words together. */
 const isBetween = ({ element }: Piece) =>
-  /^(?:tab|br|cr|noBreakHyphen)$/.test(element.localName!) && !element.hasAttributes();
+  /^(?:tab|br|cr|noBreakHyphen)$/.test(element.localName!) && !endsPage(element);
 
 /** A tab or a line break may have no text beside it that could take up what was typed there. */
 function addText(beside: Element, isBehind: boolean, text: string): void {

@@ -66,7 +66,7 @@ export async function replaceTexts(
     const end = isCut && replacement.after.endsWith('\n') ? '\n' : '';
     count += replace(editor, { ...replacement, before, after: after + end });
   }
-  if (!editor.write())
+  if (!editor.write() && !copy)
     return 'nothing is new: the document sets its numbers and bullets by itself, they cannot be typed';
   const places = count === 1 ? '1 place' : `${count} places`;
   return copy ? places + (await describeLeftovers(file, copy)) : places;

@@ -13,10 +13,11 @@ import { MARK, type ShownLine } from './shownLines.ts';
 const EDGE = String.raw`[\s"'“”„‘’«»()（）《》，。、；：,.;:!?！？|/]`;
 const STRONG = String.raw`\*\*(?=[\p{L}\p{N}\p{S}"“(（《【[-])((?:(?!\*\*).)*[^\s*])\*\*(?!\*)`;
 const APART = new RegExp(`(?<=^|${EDGE})${STRONG}(?=$|${EDGE})`, 'gmu');
-/** Chinese words stand without blanks. After a surname the stars hide a name, as in "张**和李**". */
+/** "张**和李**" and "周**同学、林**同学" hide names: behind "和" or a comma one character stands alone. */
+const NAMES = String.raw`\p{Script=Han}\*\*(?:[^*]+[^*\w][\s，、；。]|[和与及或])\p{Script=Han}\*\*`;
+/** Chinese words stand without blanks. */
 const WITHIN = new RegExp(
-  String.raw`(?<=^|${EDGE}|(?![王李张刘陈杨赵吴徐孙朱胡郭郑梁谢宋唐许韩冯邓曹彭])\p{Script=Han})` +
-    String.raw`(?!\*\*[和与及或])${STRONG}(?=$|${EDGE}|\p{Script=Han})`,
+  String.raw`(?<=^|${EDGE}|\p{Script=Han})${STRONG}(?<!${NAMES})(?=$|${EDGE}|\p{Script=Han})`,
   'gmu',
 );
 
@@ -100,7 +101,7 @@ function isBullet(
 /** Whether the document will show this number here, where it counts such lines by itself. */
 function isShownNumber(
   form: LineForm,
-  { forms, beside, old, lines, part, isMoved }: Typed,
+  { forms, above, beside, old, lines, part, isMoved }: Typed,
 ): boolean {
   const isAlike = (one: LineForm) => one.heading === form.heading && wayOf(one) === wayOf(form);
   const counted = lines.filter((line) => line.counted && isAlike(line.form));
@@ -113,9 +114,11 @@ function isShownNumber(
     !heading && /^\p{Ll}.*[.!?]$/u.test(text);
   const mayBeSentence = /\S\s+\S*[\p{L}\p{N}]\s*$/u.test(form.label) && isSmallSentence(form);
   if (mayBeSentence && !counted.some((line) => isSmallSentence(line.form))) return false;
-  // "1.2" may have become "1.3" by now, but not "2.4".
+  // "1.2" may have become "1.3" by now, but not "2.4". Each old item goes on in one line only.
   const startOf = ({ label }: LineForm) => label.replace(/[\p{L}\p{N}]+[^\p{L}\p{N}]*$/u, '');
-  const hasMoved = rewritten.some((one) => startOf(one) === startOf(form));
+  const typedAbove = forms.slice(above ? lines.indexOf(above) + 1 : 0).filter(isAlike);
+  const hasMoved =
+    typedAbove.length < rewritten.length && rewritten.some((one) => startOf(one) === startOf(form));
   if (isMoved || (hasMoved && wayOf(form) !== '0.')) return true;
   // A list ends with its section.
   const last = forms.findLast(
