@@ -85,7 +85,7 @@ function findSteps(old: readonly ShownLine[], wanted: readonly string[], room: R
   }
   const changed = old.slice(first, last);
   const lines = wanted.slice(start, end);
-  const isOne = changed.length === 1 && heights[first]! > 1 && lines.some(Boolean);
+  const isOne = changed.length === 1 && heights[first]! > 1;
   const above = old[first - 1] ?? room.lines[room.lines.indexOf(old[0]!) - 1];
   const typed = readTyped(isOne ? [lines.join('\n')] : lines, {
     ...room,

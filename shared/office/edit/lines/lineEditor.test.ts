@@ -729,21 +729,38 @@ test('a number that the document counts cannot be changed, and the answer says s
   expect(await change('1. Juni')).toBe('1 place');
 });
 
-test('a sub-point that is rewritten with the item above it stays in its list', async () => {
-  const deeper = NUMBERED.replace('ilvl w:val="0"', 'ilvl w:val="1"');
-  const body = paragraph(run('Flur'), NUMBERED) + paragraph(run('Rad'), deeper);
-  const levels = numbering('Regel %1:')['word/numbering.xml'];
-  const file = await wordFile(body, {
-    'word/numbering.xml': (text) =>
-      levels(text).replace(
+const DEEPER = NUMBERED.replace('ilvl w:val="0"', 'ilvl w:val="1"');
+const twoLevels = (pattern: string, deeper: string, way: string) => ({
+  'word/numbering.xml': (text: string) =>
+    numbering(pattern)
+      ['word/numbering.xml'](text)
+      .replace(
         '</w:abstractNum>',
-        '<w:lvl w:ilvl="1"><w:start w:val="1"/><w:numFmt w:val="lowerLetter"/><w:lvlText w:val="%2)"/></w:lvl>$&',
+        `<w:lvl w:ilvl="1"><w:start w:val="1"/><w:numFmt w:val="${way}"/><w:lvlText w:val="${deeper}"/></w:lvl>$&`,
       ),
-  });
+});
+
+test('a sub-point that is rewritten with the item above it stays in its list', async () => {
+  const body = paragraph(run('Flur'), NUMBERED) + paragraph(run('Rad'), DEEPER);
+  const file = await wordFile(body, twoLevels('Regel %1:', '%2)', 'lowerLetter'));
   const changed = await replace(file, 'docx', 'Regel 1: Flur\n  a) Rad', 'Regel 1: Hof\n  a) Auto');
   expect(plain(await partText(changed, BODY))).toContain(
-    paragraph(run('Hof'), NUMBERED) + paragraph(run('Auto'), deeper),
+    paragraph(run('Hof'), NUMBERED) + paragraph(run('Auto'), DEEPER),
   );
+});
+
+test('an item goes on in the list whose numbers are written like its own', async () => {
+  const body = paragraph(run('Flur'), NUMBERED) + paragraph(run('Rad'), DEEPER);
+  const file = await wordFile(body, twoLevels('%1', '%2.', 'decimal'));
+  const changed = await replace(file, 'docx', 'Rad', 'Rad\n2. Auto');
+  expect(plain(await partText(changed, BODY))).toContain(paragraph(run('Auto'), DEEPER));
+});
+
+test('a single point in a text box belongs to the list of the document', async () => {
+  const body = paragraph(run('Flur'), NUMBERED) + paragraph(box(paragraph(run('Hof'))));
+  const file = await wordFile(body, numbering('•', 'bullet'));
+  const changed = await replace(file, 'docx', 'Hof', 'Hof\n- Rad');
+  expect(plain(await partText(changed, BODY))).toContain(paragraph(run('Rad'), NUMBERED));
 });
 
 test('an item that is rewritten with its new number does not get it twice', async () => {
