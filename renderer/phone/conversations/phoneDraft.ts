@@ -26,7 +26,10 @@ interface PhoneRunRequest {
   maxPoints?: number;
 }
 
-/** What the user has written and not sent. It outlives the view. */
+/**
+ * What the user has written and not sent. It outlives the conversation's screen, but not the window or
+ * a reload.
+ */
 export interface Draft {
   readonly text: string;
   readonly items: readonly AttachmentItem[];
