@@ -497,6 +497,15 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
     [],
   ],
   [
+    'sums by name stand beside the list',
+    [
+      'Ann | 5 |  | Ann | =SUMIF(A$1:A$2,D1,B$1:B$2)',
+      'Bob | 6 |  | Bob | =SUMIF(A$1:A$2,D2,B$1:B$2)',
+    ],
+    { below: 2, rows: [['Ann', 7]] },
+    ['| 3 | Ann | 7 |'],
+  ],
+  [
     'another month comes before the sums, which are read elsewhere',
     [
       '=C4 | =MAX(D3:D3)',
@@ -671,11 +680,11 @@ test('what is merged over a group stays when its first entry goes, and counts th
     'xl/worksheets/sheet1.xml': (text) =>
       text.replace(
         /(?<=<sheetData>).*<\/worksheet>/s,
-        `<row r="1">${cellXml('5', 'B1')}${cellXml('=SUM(B1:B2)', 'C1')}</row>` +
+        `<row r="1">${cellXml('5', 'B1')}${cellXml('=SUM(B1:B2)', 'C1')}${cellXml('=C1*2', 'D1')}</row>` +
           `<row r="2">${cellXml('6', 'B2')}</row><row r="3">${cellXml('7', 'B3')}</row>` +
-          '</sheetData><mergeCells count="1"><mergeCell ref="C1:C2"/></mergeCells></worksheet>',
+          '</sheetData><mergeCells><mergeCell ref="C1:C2"/><mergeCell ref="D1:D2"/></mergeCells></worksheet>',
       ),
   });
   const { bytes } = await change(before, { removed: '1' });
-  expect(await formulasIn(bytes)).toEqual([' | 6 | =SUM(B1:B1)', ' | 7']);
+  expect(await formulasIn(bytes)).toEqual([' | 6 | =SUM(B1:B1) | =C1*2', ' | 7']);
 });

@@ -71,7 +71,7 @@ function findUnfilled(cells: SheetCells, added: readonly Place[]) {
       const isOverText = read.some(
         ({ first }) => first.row === row - 1 && cells.kinds(first.row).get(first.column) === 'text',
       );
-      const inRow = read.filter(({ last }) => last.row === row);
+      const inRow = read.filter(({ last }) => last.row === row && !last.isRowFixed);
       const filled = [...entries.get(row)!.map((entry) => entry.column), ...missing];
       const isRead = filled.some((other) =>
         inRow.some((one) => covers(one, { row, column: other })),
@@ -94,11 +94,13 @@ export const DATE_OR_AMOUNT =
   /^(?:\d{1,2}([./])\d{1,2}\1\d{2,4}|(?=.*[%¥￥$€£]|.*,\d\d?$)[-+]?[¥￥$€£]?\s?\d[\d\s.,'’]*[%¥￥$€£]?)$/;
 
 /** Whether a date or an amount is a text, so that nothing counts it beside the others. */
-function isUncounted(cells: SheetCells, { row, column }: Place): boolean {
+function isUncounted(cells: SheetCells, { row, column, old }: ChangedCell): boolean {
   const kindAt = (one: number) => cells.kinds(one).get(column);
   if (kindAt(row) !== 'text' || !DATE_OR_AMOUNT.test(cells.text(row, column))) return false;
   let above = row - 1;
   while (above > 0 && !kindAt(above)) above -= 1;
+  // Where a whole column is written so, no number is left beside it.
+  if (above > 0 && old && Number.isFinite(Number(old))) return true;
   // Below a heading, the first entry has only the next one to go by.
   return [above, kindAt(above) ? row + 1 : above].some((one) => kindAt(one) === 'number');
 }

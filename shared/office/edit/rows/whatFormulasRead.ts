@@ -65,9 +65,9 @@ function referenceAfter(
   return cells.replace(/\d+/g, () => String(rows.shift()));
 }
 
-function findHeir(cell: string, { heirs }: RowChange, home: Home): number | undefined {
-  const [row, column] = findCellPlace(cell.replaceAll('$', '').toUpperCase()) ?? [];
-  return row === home.row ? undefined : heirs?.get(`${column} ${row}`);
+function findHeir(cell: string, { heirs, isGone }: RowChange, home: Home): number | undefined {
+  const [row = 0, column] = findCellPlace(cell.replaceAll('$', '').toUpperCase()) ?? [];
+  return row === home.row && !isGone(row) ? undefined : heirs?.get(`${column} ${row}`);
 }
 
 export function formulaAfter(formula: string, change: RowChange, home: Home): string {
