@@ -255,6 +255,69 @@ test.each<[string, string[], below: number, rows: string[], after: string[]]>([
     ['4'],
     ['Km', '4', '5 |  | =SUM(A3:A4)', '6 |  | =SUM(A4:A5)', '7'],
   ],
+  [
+    'a total beside the first entry counts a newer one above it',
+    ['Km', '5 |  | =SUM(A2:A3)', '6'],
+    1,
+    ['4'],
+    ['Km', '4', '5 |  | =SUM(A2:A4)', '6'],
+  ],
+  [
+    'a total so far that stands beside the last entry of a month stays that of the month',
+    ['5', '6 |  | =SUM(A$1:A2)', '7', '8 |  | =SUM(A$1:A4)'],
+    4,
+    ['9'],
+    ['8 |  | =SUM(A$1:A4)', '9'],
+  ],
+  [
+    'with the newest on top, the total so far of the first entry is its own',
+    ['Km | So far', '5 | =SUM(A2:A$2)'],
+    1,
+    ['6'],
+    ['6', '5 | =SUM(A3:A$3)'],
+  ],
+  [
+    'a mean of two entries may name its own sheet',
+    ['5', '6 | =AVERAGE(门店!A1:A2)', '7 | =AVERAGE(门店!A2:A3)'],
+    3,
+    ['8'],
+    ['7 | =AVERAGE(门店!A2:A3)', '8 | =AVERAGE(门店!A3:A4)'],
+  ],
+  [
+    'the balance after a fee is read from elsewhere',
+    ['=B4', '5 | 9', '6 | =B2+A3', '7 | =B3+A4-2', '8 | =B4+A5', '9 | =B5+A6'],
+    4,
+    ['1'],
+    ['=B4', '5 | 9', '6 | =B2+A3', '7 | =B3+A4-2', '1 | =B4+A5', '8 | =B5+A6', '9 | =B6+A7'],
+  ],
+  [
+    'the tax of the last one on a list is read from elsewhere',
+    ['=D3', 'Ann | 5 | =B2*9 | =C2*2', 'Smith | 6 | =B3*9 | =C3*2'],
+    3,
+    ['Cid | 7'],
+    ['=D3', 'Ann | 5 | =B2*9 | =C2*2', 'Smith | 6 | =B3*9 | =C3*2', 'Cid | 7 | =B4*9 | =C4*2'],
+  ],
+  [
+    'a title may be called a total',
+    ['Total sales', 'May | 5 | =B2*2', 'June | 6 | =B3*2'],
+    1,
+    ['April | 4'],
+    ['Total sales', 'April | 4 | =B2*2', 'May | 5 | =B3*2', 'June | 6 | =B4*2'],
+  ],
+  [
+    'a balance in a table adds up those above',
+    ['In | Left', '5 | =SUM(B$1:B1)+T[[#This Row],[In]]', '6 | =SUM(B$1:B2)+T[[#This Row],[In]]'],
+    3,
+    ['7'],
+    ['6 | =SUM(B$1:B2)+T[[#This Row],[In]]', '7 | =SUM(B$1:B3)+T[[#This Row],[In]]'],
+  ],
+  [
+    'new numbers count those above',
+    ['1 | Ann'],
+    1,
+    ['=MAX(A$1:A1)+1 | Bob', '=MAX(A$1:A2)+1 | Cid'],
+    ['1 | Ann', '=MAX(A$1:A1)+1 | Bob', '=MAX(A$1:A2)+1 | Cid'],
+  ],
 ])('%s', async (_, before, below, rows, after) => {
   const { bytes } = await change(await sheetOf(before), { below: below, rows: rows.map(values) });
   expect((await formulasIn(bytes)).slice(-after.length)).toEqual(after);
@@ -302,6 +365,12 @@ test.each<[string, string[], rows: string, after: string[]]>([
     ['Rent | 5 |  | 6 |  | =D1-B1', 'Food | 7 |  | 8 |  | =D2-B2'],
     '1',
     ['Food | 7 |  | 8 |  | =D1-B1'],
+  ],
+  [
+    'each value typed before a column of means',
+    ['5 | 5', '6 | 6', '7 | =AVERAGE(A2:A3)', '8 | =AVERAGE(A3:A4)'],
+    '2',
+    ['5 | 5', '7 | =AVERAGE(A2:A2)', '8 | =AVERAGE(A2:A3)'],
   ],
 ])('%s is left', async (_, before, rows, after) => {
   const { bytes } = await change(await sheetOf(before), { removed: rows });
@@ -537,11 +606,87 @@ test.each<[string, string[], WorkbookChange, remarks: string[]]>([
     },
     ['Text among numbers: B2 6,50 €'],
   ],
+  [
+    'all amounts of a column are written so',
+    ['Item | Cost', 'Tea | 5', 'Pen | 6', 'All | =SUM(B2:B3)'],
+    {
+      cells: [
+        { cell: 'B2', value: '640,00 €' },
+        { cell: 'B3', value: '550,00 €' },
+      ],
+    },
+    ['Text among numbers: B2 640,00 €, B3 550,00 €'],
+  ],
+  [
+    'numbers have been texts before',
+    ['Shoe | Size', 'Low | 38.5', 'High | 40.5'],
+    { cells: [{ cell: 'B2', value: '39,5' }] },
+    [],
+  ],
+  [
+    'a date heads a column of numbers',
+    ['Item | 04.12.2026', 'Tea | 5'],
+    { cells: [{ cell: 'B1', value: '05.12.2026' }] },
+    [],
+  ],
+  [
+    'an amount above the new one was typed in place of its formula',
+    ['Tea | 5 | =B1*2', 'Pen | 6 | =B2*2', 'Ink | 7 | 15'],
+    {
+      cells: [
+        { cell: 'A4', value: 'Cup' },
+        { cell: 'B4', value: 8 },
+      ],
+    },
+    ['| 4 | Cup | 8 |', 'Without formula: C4 (C2 =B2*2)'],
+  ],
+  [
+    'a meter is read for the first time',
+    ['Day | Meter | Used', '', '2 | 9 | =B3-B2'],
+    {
+      cells: [
+        { cell: 'A2', value: 1 },
+        { cell: 'B2', value: 7 },
+      ],
+    },
+    ['| 2 | 1 | 7 |'],
+  ],
+  [
+    'a note stands below a numbered list',
+    ['1 | Ann | 5', '=A1+1 | Bob | 6', '=A2+1 | Cid | 7'],
+    { cells: [{ cell: 'B4', value: 'As of May' }] },
+    ['| 4 |  | As of May |'],
+  ],
+  [
+    'a discount stands below the total',
+    ['Tea | 5', 'Pen | 6', 'All | =SUM(B1:B2)'],
+    {
+      cells: [
+        { cell: 'A4', value: 'Discount' },
+        { cell: 'B4', value: 2 },
+      ],
+    },
+    ['| 4 | Discount | 2 |'],
+  ],
+  [
+    'an average stands below a total that is read elsewhere',
+    ['=B3+B6', 'Tea | 5', 'All | =SUM(B2:B2)', '', 'Pen | 6', 'All | =SUM(B5:B5)'],
+    {
+      cells: [
+        { cell: 'A7', value: 'Average' },
+        { cell: 'B7', value: '=AVERAGE(B5:B5)' },
+      ],
+    },
+    ['| 7 | Average | 6 [=AVERAGE(B5:B5)] |'],
+  ],
 ])('the answer tells what is to be told where %s', async (_, before, wanted, remarks) => {
   expect((await change(await sheetOf(before), wanted)).remarks).toEqual(remarks);
 });
 
-test('the answer tells that another sheet repeats a list without the new entry', async () => {
+test.each<[string, list: string[], remark: string]>([
+  ['repeats a list', ['=门店!A3', '=门店!A4', '=门店!A5'], 'D5 =门店!A5'],
+  ['takes costs off a budget', ['=C3-门店!A4-门店!A5'], 'D3 =C3-门店!A4-门店!A5'],
+])('the answer tells that another sheet %s without the new entry', async (_, list, remark) => {
   const cellsIn = (column: string, texts: readonly string[]) =>
     texts
       .map((text, at) => `<row r="${at + 3}">${cellXml(text, column + (at + 3))}</row>`)
@@ -553,16 +698,26 @@ test('the answer tells that another sheet repeats a list without the new entry',
         `${cellsIn('A', ['5', '6', '7'])}</sheetData>`,
       ),
     'xl/worksheets/sheet2.xml': (text) =>
-      text.replace(
-        /(?<=<sheetData>).*<\/sheetData>/s,
-        `${cellsIn(
-          'D',
-          [3, 4, 5].map((row) => `=${SHEET}!A${row}`),
-        )}</sheetData>`,
-      ),
+      text.replace(/(?<=<sheetData>).*<\/sheetData>/s, `${cellsIn('D', list)}</sheetData>`),
   });
   const { remarks } = await change(before, { below: 5, rows: [[8]] });
-  expect(remarks).toEqual(['| 6 | 8 |', `Not counted in: 清单!D5 =${SHEET}!A5`]);
+  expect(remarks).toEqual(['| 6 | 8 |', `Not counted in: 清单!${remark}`]);
+});
+
+test('the answer does not name a filter as what misses the entry below it', async () => {
+  const filter =
+    '<definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="1">门店!$A$1:$A$3</definedName>';
+  const before = await officeFile('xlsx', {
+    'xl/worksheets/sheet1.xml': (text) =>
+      text.replace(
+        /(?<=<sheetData>).*<\/mergeCells>/s,
+        `${['Km', '5', '6'].map((text, at) => `<row r="${at + 1}">${cellXml(text, `A${at + 1}`)}</row>`).join('')}</sheetData>`,
+      ),
+    'xl/workbook.xml': (text) =>
+      text.replace('</sheets>', `$&<definedNames>${filter}</definedNames>`),
+  });
+  const { remarks } = await change(before, { cells: [{ cell: 'A4', value: 7 }] });
+  expect(remarks).toEqual(['| 4 | 7 |']);
 });
 
 test('a hidden sheet that cannot be read keeps no entry from being added', async () => {
@@ -625,6 +780,25 @@ test('what names cells goes with them, and back again', async () => {
   expect(await partText(longer, 'xl/charts/chart1.xml')).toMatch(/A\$2:\$A\$4.*E\$2:\$E\$3/);
   const { bytes } = await change(longer, { removed: '4' });
   expect(await read(bytes)).toBe(await read(before));
+});
+
+test('rules for cells and breaks between pages keep theirs when a row comes', async () => {
+  const rule = (cells: string, formula: string) =>
+    `<conditionalFormatting sqref="${cells}"><cfRule type="expression" priority="1"><formula>${formula}</formula></cfRule></conditionalFormatting>`;
+  const named = (last: number, breaks: number[]) =>
+    rule(`B3:B${last}`, 'B3=0') +
+    rule('A3:A1048576', 'A4=A3') +
+    `<rowBreaks count="2">${breaks.map((id) => `<brk id="${id}"/>`).join('')}</rowBreaks>`;
+  const before = await officeFile('xlsx', {
+    'xl/worksheets/sheet1.xml': (text) =>
+      text.replace(
+        /(?<=<sheetData>).*<\/worksheet>/s,
+        `<row r="2">${cellXml('9', 'B2')}</row><row r="3">${cellXml('5', 'A3')}${cellXml('=B2+A3', 'B3')}</row>` +
+          `</sheetData>${named(99, [5, 6])}</worksheet>`,
+      ),
+  });
+  const { bytes } = await change(before, { below: 3, rows: [[6]] });
+  expect(await partText(bytes, 'xl/worksheets/sheet1.xml')).toContain(named(100, [6, 7]));
 });
 
 test('the first of a plan is worked out anew when the one before it goes', async () => {

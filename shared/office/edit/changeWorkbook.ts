@@ -128,8 +128,9 @@ async function write(
   const places = Array.from(texts, ([cell, text]) => {
     const [row, column] = parseCellRef(cell);
     const formula = before.formula(row, column);
-    const value = before.kinds(row).has(column) ? values.get(prefix + cell) : undefined;
-    return { row, column, text, old: formula ? `=${formula}` : value };
+    const kind = before.kinds(row).get(column);
+    const old = formula ? `=${formula}` : kind && values.get(prefix + cell);
+    return { row, column, text, old, wasNumber: kind === 'number' && !formula };
   });
   const done = removed ?? nameChanged(places);
   const added = places.filter(({ row, column, text }) => text && !before.kinds(row).has(column));
@@ -142,9 +143,10 @@ async function write(
     .filter((cell) => cell.startsWith(`${NOT_CALCULATED} [=`)).length;
   const detail =
     unknown > 0 ? `${done}; formulas not recalculated until Excel opens it: ${unknown}` : done;
-  const isPlain = places.every(({ text }) => !text.startsWith('=') && !DATE_OR_AMOUNT.test(text));
-  const isFormulaGone = places.some(({ old }) => old?.startsWith('='));
-  if (added.length === 0 && isPlain && !isFormulaGone) return { detail, remarks: [] };
+  const isPlain = places.every(
+    ({ text, old }) => !text.startsWith('=') && !old?.startsWith('=') && !DATE_OR_AMOUNT.test(text),
+  );
+  if (added.length === 0 && isPlain) return { detail, remarks: [] };
   // What cannot be read besides keeps no change from being written.
   const remarks = await readWorkbook(file)
     .then((book) => describeChange(book, path, shown, { all: places, added }))

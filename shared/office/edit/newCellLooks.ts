@@ -16,7 +16,6 @@ const isText = (cell: Element) => /^(?:s|str|inlineStr)$/.test(cell.getAttribute
 
 /** The headings of a list may fill several rows. In an entry, only the first cell may be bold. */
 const isInBoldRow = (cell: Element, styles: CellStyles) =>
-  styles.isBold(styleOf(cell)) &&
   childElements(cell.parentNode!, 'c').every((one) => styles.isBold(styleOf(one)));
 
 function stylesAbove(cell: Element): string[] {

@@ -109,6 +109,16 @@ export class SheetCells {
     return goesOnFrom(this.formula(row - 1, column), this.formula(row, column));
   }
 
+  /** Whether the cell above or below has the same formula, filled down. */
+  isFilled(row: number, column: number): boolean {
+    return this.goesOn(row, column) || this.goesOn(row + 1, column);
+  }
+
+  /** Whether the formula in a cell reads another one of this sheet. */
+  reads({ row, column }: Place, place: Place): boolean {
+    return ownReferences(this.formula(row, column)).some((read) => covers(read, place));
+  }
+
   /** Which columns of a row hold a text, and which a number, a date or a formula. */
   kinds(row: number): ReadonlyMap<number, 'text' | 'number'> {
     const filled = Array.from(this.in(row)).filter(([, cell]) => childElements(cell).length > 0);

@@ -180,7 +180,7 @@ function listFile(rows: readonly string[]): Promise<Uint8Array> {
     const stored = row
       .split(' ')
       .map(
-        (name, right) => `<c r="${'AB'[right]}${at + 1}" s="${names.indexOf(name)}"><v>1</v></c>`,
+        (name, right) => `<c r="${'ABC'[right]}${at + 1}" s="${names.indexOf(name)}"><v>1</v></c>`,
       );
     return `<row r="${at + 1}">${stored.join('')}</row>`;
   });
@@ -252,6 +252,13 @@ test('a new column looks like the one to its left, but for the number format', a
   expect(looksIn(await typeIn('C2'), 'C')).toEqual(['columnC']);
 });
 
+test('a note beside a list whose last column has no heading begins no column', async () => {
+  const before = await listFile(['heading heading', 'entry entry entry', 'entry entry entry']);
+  expect(looksIn(await partText(await type(`${SHEET}#D2`, '备注', before), SHEET), 'D')).toEqual([
+    'plain',
+  ]);
+});
+
 test.each([
   ['A2:C2', 'SUM(A1:A$1,$A1)', 'SUM(B1:B$1,$A1)'],
   ['A2:A3', 'SUM(A1:A$1,$A1)*T[[#This Row],[Q4]]', 'SUM(A2:A$1,$A2)*T[[#This Row],[Q4]]'],
@@ -287,6 +294,8 @@ test.each([
   [{ A3: '12月31日', B3: '本月合计（元）' }, 'A1:B2'],
   [{ A3: '甲公司', B3: '累计' }, 'A1:B3'],
   [{ A3: '数据汇总', B3: '李四', A4: '发邮件', B4: '王五' }, 'A1:B4'],
+  [{ A3: '数据汇总', B3: '销售3部' }, 'A1:B3'],
+  [{ A3: 'Average price', B3: 'iPhone 15' }, 'A1:B3'],
   [{ A3: '甲公司', B3: '合计' }, 'A1:B2'],
   [{ A3: '全年合计', B3: '已核对' }, 'A1:B2'],
   [{ A3: 'Totals', B3: 'checked' }, 'A1:B2'],
@@ -297,6 +306,7 @@ test.each([
   [{ A3: '二月', B3: '=LEN(A3)', A4: '三月', B4: '=COUNTA(A2:A3)' }, 'A1:B3'],
   [{ A3: '十二月', B3: '=AVERAGE(B2:B2)' }, 'A1:B2'],
   [{ A3: '冷饮', B3: '=SUMIF(A2:A2,A3,B2:B2)' }, 'A1:B2'],
+  [{ A3: '十二月', B3: '=SUMIF(A2:A2,"<"&D1+1,B2:B2)' }, 'A1:B2'],
   [{ A3: '=COUNTIF(Goods[数量],">5")', B3: '5' }, 'A1:B2'],
   [{ A3: '备注：含税' }, 'A1:B2'],
   [{ A4: '茶', B4: '5' }, 'A1:B2'],

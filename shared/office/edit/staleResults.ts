@@ -66,10 +66,8 @@ export function dropStaleResults(
 /** Without this, a program may show formulas as they were stored, or not at all. */
 export function askForCalculation(book: Document): void {
   const root = book.documentElement!;
-  const [known] = xmlElements(book, 'calcPr');
-  const settings = known ?? createLike(root, 'calcPr');
+  const [settings = createLike(root, 'calcPr')] = xmlElements(book, 'calcPr');
   settings.setAttribute('fullCalcOnLoad', '1');
-  if (known) return;
   const next = childElements(root).find(({ localName }) => LATER_PARTS.has(localName ?? ''));
   root.insertBefore(settings, next ?? null);
 }

@@ -25,16 +25,16 @@ export function growTables(
 ): Document[] {
   if (tables.length === 0) return [];
   const cells = new SheetCells(sheetName, sheet, []);
-  const merged = rangesOf(xmlElements(sheet, 'mergeCell'));
+  const others = rangesOf([
+    ...xmlElements(sheet, 'mergeCell'),
+    ...tables.map((table) => table.documentElement!),
+  ]);
   return tables.filter((part) => {
     const table = part.documentElement!;
     if (Number(table.getAttribute('totalsRowCount')) > 0) return false;
     const range = parseCellRange(table.getAttribute('ref') ?? '');
     const [[top, left], [last, right]] = range;
     const named = new Map(readTable(part, sheetName));
-    const others = rangesOf(
-      tables.filter((one) => one !== part).map((one) => one.documentElement!),
-    );
 
     const isNewRow = (row: number) => {
       const columns = Array.from(cells.kinds(row).keys()).filter(
@@ -44,7 +44,7 @@ export function growTables(
         columns.length >= Math.min(2, right - left + 1) &&
         columns.every((column) => isEdited(columnLetters(column) + row)) &&
         !isTotal(rowCells(cells, row, columns, named), sheetName, top, [left, right]) &&
-        ![...merged, ...others].some((other) => overlap(other, row, range))
+        !others.some((other) => overlap(other, row, range))
       );
     };
 
@@ -52,7 +52,7 @@ export function growTables(
     while (isNewRow(bottom + 1)) bottom += 1;
     const grown = `${columnLetters(left)}${top}:${columnLetters(right)}${bottom}`;
     for (const element of [table, ...childElements(table, 'autoFilter')]) {
-      if (bottom > last) element.setAttribute('ref', grown);
+      element.setAttribute('ref', grown);
     }
     return bottom > last;
   });

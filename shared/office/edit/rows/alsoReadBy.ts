@@ -6,22 +6,19 @@ import { covers, ownReferences, type Place, type SheetCells } from '../sheetCell
 export interface ChangedCell extends Place {
   readonly text: string;
   readonly old: string | undefined;
+  /** Whether a number or a date stood there, and no formula. */
+  readonly wasNumber: boolean;
 }
 
 /** The columns that have moved, as far as they are written. Their headings come from others, or go there. */
 const findMovedColumns = (own: SheetCells, all: readonly ChangedCell[]) =>
   all.flatMap(({ row, column, text, old }) => {
     if (!old || text === old || own.kinds(row - 1).has(column)) return [];
-    const other = all.find((one) => one.row === row && (one.text === old || one.old === text));
-    if (!other) return [];
-    const written = all.filter((one) => one.column === column || one.column === other.column);
-    let last = written.reduce((bottom, one) => Math.max(bottom, one.row), 0);
+    if (!all.some((one) => one.row === row && (one.text === old || one.old === text))) return [];
+    const written = all.filter((one) => one.column === column);
+    let last = Math.max(...written.map((one) => one.row));
     // A total below needs no change to sum up what stands there now.
-    const isTotal = () =>
-      ownReferences(own.formula(last + 1, column)).some((read) =>
-        covers(read, { row: last, column }),
-      );
-    while (isTotal()) last += 1;
+    while (own.reads({ row: last + 1, column }, { row: last, column })) last += 1;
     return last > row ? { column, first: row + 1, last } : [];
   });
 

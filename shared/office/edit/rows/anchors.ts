@@ -22,10 +22,10 @@ export function moveAnchor(anchor: Element, change: RowChange): boolean {
     return true;
   }
   const keepsSize = kind === 'oneCell' || start > end;
-  const grown = keepsSize ? start - first : end - last;
+  const moved = keepsSize ? start - first : end - last;
   top.textContent = String(start - 1);
-  if (bottom) bottom.textContent = String(Number(bottom.textContent) + grown);
-  return start !== first || grown !== 0;
+  if (bottom) bottom.textContent = String(Number(bottom.textContent) + moved);
+  return moved !== 0;
 }
 
 /** Comments and old controls say in a part of their own where they lie, which is not always sound XML. */

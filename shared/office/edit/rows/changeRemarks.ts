@@ -94,15 +94,16 @@ export const DATE_OR_AMOUNT =
   /^(?:\d{1,2}([./])\d{1,2}\1\d{2,4}|(?=.*[%¥￥$€£]|.*,\d\d?$)[-+]?[¥￥$€£]?\s?\d[\d\s.,'’]*[%¥￥$€£]?)$/;
 
 /** Whether a date or an amount is a text, so that nothing counts it beside the others. */
-function isUncounted(cells: SheetCells, { row, column, old }: ChangedCell): boolean {
+function isUncounted(cells: SheetCells, { row, column, wasNumber }: ChangedCell): boolean {
   const kindAt = (one: number) => cells.kinds(one).get(column);
   if (kindAt(row) !== 'text' || !DATE_OR_AMOUNT.test(cells.text(row, column))) return false;
   let above = row - 1;
   while (above > 0 && !kindAt(above)) above -= 1;
-  // Where a whole column is written so, no number is left beside it.
-  if (above > 0 && old && Number.isFinite(Number(old))) return true;
-  // Below a heading, the first entry has only the next one to go by.
-  return [above, kindAt(above) ? row + 1 : above].some((one) => kindAt(one) === 'number');
+  // What has nothing above it heads its column.
+  if (above === 0) return false;
+  // Below a heading, the first entry has only the next one to go by. Where a whole column is written
+  // so, no number is left beside it.
+  return wasNumber || [above, row + 1].some((one) => kindAt(one) === 'number');
 }
 
 /** `shown` are the sheets as reading shows them, and `path` leads to the changed one. */

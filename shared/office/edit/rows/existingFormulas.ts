@@ -3,7 +3,6 @@ import type { Element } from '@xmldom/xmldom';
 import { columnLetters, parseCellRange } from '../../cells/cellRefs.ts';
 import { findReferences, movedFormula } from '../../formulas/formulaSyntax.ts';
 import { childElements } from '../../xmlParts.ts';
-import { styleOf } from '../cellStyles.ts';
 import { writeCell } from '../cellWriting.ts';
 import { textInColumn } from './formulasOfNewRows.ts';
 import { formulaAfter } from './whatFormulasRead.ts';
@@ -50,26 +49,23 @@ export function moveCellFormulas(
     // A merged cell may have moved to a row that stays.
     if (isOwn && change.isGone(rowNumber(cell.parentNode as Element))) continue;
     const now = isOwn ? change.after(row) : row;
-    const own = running.find((one) => one.column === column && one.start <= now && now <= one.end);
-    const isFilled =
-      change.grows !== 'below' || cells.goesOn(row, column) || cells.goesOn(row + 1, column);
-    const moved =
-      isOwn && own
-        ? textInColumn(cells, own, change, now)
-        : `=${formulaAfter(old, change, { sheet: cells.name, ...(isOwn && { row, column, isFilled }) })}`;
+    const own = running.find(
+      (one) => isOwn && one.column === column && one.start <= now && now <= one.end,
+    );
+    const isFilled = change.grows !== 'below' || cells.isFilled(row, column);
+    const moved = own
+      ? textInColumn(cells, own, change, now)
+      : `=${formulaAfter(old, change, { sheet: cells.name, ...(isOwn && { row, column, isFilled }) })}`;
     if (!moved.startsWith('=')) {
       writeCell(cell, 'v', moved);
-      if (!moved && styleOf(cell) === '0') cell.parentNode!.removeChild(cell);
       continue;
     }
     const text = withNewTerms(moved.slice(1), cells.name, change.blocks[0]!, place);
     if (text.includes(GONE) && !old.includes(GONE)) losers.push(reference);
     const isShorter =
-      !change.isInsertion &&
-      text.length < old.length &&
-      findReferences(text).length < findReferences(old).length;
+      text.length < old.length && findReferences(text).length < findReferences(old).length;
     // The first entry that stays may go on from the opening balance now.
-    const isOther = isOwn && own && movedFormula(old, now - row, 0) !== text;
+    const isOther = own && movedFormula(old, now - row, 0) !== text;
     if (isShorter || isOther || (isOwn && /\bROWS?\(/i.test(old))) stale.push(cell);
     isChanged ||= text !== old;
     if (formula!.textContent !== text) formula!.textContent = text;

@@ -66,14 +66,14 @@ function findRun(cells: SheetCells, row: number, column: number): RowBlock {
 
 function findFilled(
   cells: SheetCells,
-  row: number,
   column: number,
   { first, last }: RowBlock,
 ): FilledColumn | undefined {
+  const row = first;
   const formula = cells.formula(row, column);
   const goesOn =
     readsBeside(formula, row, column) && (isOfRow(formula, row) || COUNTS.test(formula));
-  if (!formula || (first === last && !goesOn)) return undefined;
+  if (first === last && !goesOn) return undefined;
   const steps = ownReferences(formula).flatMap((read) =>
     [read.first, read.last].flatMap((cell) => (cell.isRowFixed ? [] : cell.row - row)),
   );
@@ -90,14 +90,14 @@ function findFilled(
   const places = isUpwards
     ? { first, last: last + more, top: first, bottom: last + down }
     : { first: first - more, last, top: first + up, bottom: last };
-  return { column, reach: Math.max(-up, down), isUpwards, ...places };
+  return { column, reach: Math.max(1, -up, down), isUpwards, ...places };
 }
 
 /** Whether rows come or go within a column, and what it begins with stays. */
 function isWithin({ first, last, top, bottom }: FilledColumn, change: RowChange): boolean {
   const place = change.blocks[0]!.first;
   // What comes before the opening balance has none.
-  if (change.isInsertion && change.grows === 'below') return first <= place && place <= bottom;
+  if (change.grows === 'below') return first <= place && place <= bottom;
   if (change.isInsertion) return top < place && place <= last + 1;
   const loses = touches(change, top, first - 1) || touches(change, last + 1, bottom);
   return touches(change, first, last) && !loses;
@@ -131,18 +131,16 @@ export function findRunningColumns(
   const edges = change.blocks.flatMap((block) => [block.first, block.last]);
   const rows = new Set(edges.flatMap((edge) => NEAR.map((step) => edge + step)));
   return Array.from(columns).flatMap((column) => {
-    const known: FilledColumn[] = [];
-    // Thousands of cells may be filled with a formula that doesn't run on.
-    const runs: RowBlock[] = [];
-    for (const row of rows) {
-      if ([known, runs].some((some) => some.some((one) => one.first <= row && row <= one.last)))
-        continue;
-      const run = findRun(cells, row, column);
-      if (run.first < run.last) runs.push(run);
-      const filled = findFilled(cells, row, column, run);
-      if (filled) known.push(filled);
-    }
-    return known
+    const known: RowBlock[] = [];
+    return Array.from(rows)
+      .flatMap((row) => {
+        const isKnown = known.some(({ first, last }) => first <= row && row <= last);
+        if (isKnown || !cells.formula(row, column)) return [];
+        const run = findRun(cells, row, column);
+        const filled = findFilled(cells, column, run);
+        known.push(filled ?? run);
+        return filled ?? [];
+      })
       .filter((filled) => isWithin(filled, change))
       .map((filled) => {
         const [start, bottom] = rowsAfter(change, filled.first, filled.last);

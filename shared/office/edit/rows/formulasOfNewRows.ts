@@ -35,7 +35,7 @@ function textInRow(
 ): string {
   const model = modelOf(row);
   const formula = cells.formula(model, column);
-  if (cells.goesOn(model, column) || cells.goesOn(model + 1, column)) {
+  if (cells.isFilled(model, column)) {
     const moved = formulaAfter(formula, change, { sheet: change.sheet, row: model });
     return `=${movedFormula(moved, row - change.after(model), 0)}`;
   }

@@ -53,8 +53,8 @@ function isHeading(cells: SheetCells, row: number): boolean {
   if (next.size === 0) return !holdsNumber && before <= 1 && before < own.size;
   if (cells.isTotal(row + 1)) return false;
   // The heading of a column may be called total, too.
-  if (cells.isTotal(row) && holdsNumber) {
-    return [...own].some(([column, kind]) => kind === 'number' && next.get(column) === 'number');
+  if (holdsNumber && cells.isTotal(row)) {
+    return [...own.keys()].some((column) => next.get(column) === 'number');
   }
   // Below a list of texts may stand a number.
   const isLike = (one: number) => [...cells.kinds(one)].join() === [...own].join();

@@ -35,7 +35,7 @@ export function mergeNewRows(sheet: Document, { below, count, given }: NewRows, 
     }
   }
   for (const list of xmlElements(sheet, 'mergeCells')) {
-    if (list.hasAttribute('count')) list.setAttribute('count', `${childElements(list).length}`);
+    list.setAttribute('count', `${childElements(list).length}`);
   }
 }
 

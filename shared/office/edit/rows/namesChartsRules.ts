@@ -44,7 +44,7 @@ const isRange = (text: string) => text.split(':').every((cell) => findCellPlace(
 
 /** The cells that a rule or the formula of a table's column holds for. */
 function findAreas(element: Element): string {
-  if (/^(?:selection|sparkline)$/.test(element.localName ?? '')) return '';
+  if (element.localName === 'sparkline') return '';
   if (element.localName === 'table') return element.getAttribute('ref') ?? '';
   return element.getAttribute('sqref') ?? childElements(element, 'sqref')[0]?.textContent ?? '';
 }
@@ -58,7 +58,7 @@ function ruleRows(areas: string, change: RowChange): Home['rowOf'] {
     const [[top], [bottom]] = parseCellRange(range);
     const [first] = rowsAfter(change, top, bottom, true);
     const takesIn = change.grows === 'below' && first === top && top === change.blocks[0]!.first;
-    if (takesIn || (touches(change, top, bottom) && change.after(bottom) !== bottom)) {
+    if (takesIn || touches(change, top, bottom)) {
       return (row) => row + first - top;
     }
   }
@@ -164,7 +164,7 @@ function moveElement(part: Part, element: Element, rowOf: Home['rowOf']): void {
   const ownRowOf = isName ? (row: number) => row : ruleRows(areas, part.change);
   const isChart = element.ownerDocument!.documentElement!.localName === 'chartSpace';
   const home = { sheet: part.sheet, rowOf: ownRowOf ?? rowOf, isChart, isName };
-  if (isOwn && /anchor$/i.test(localName ?? '') && moveAnchor(element, part.change)) {
+  if (isOwn && moveAnchor(element, part.change)) {
     part.isChanged = true;
     if (!element.parentNode) return;
   }

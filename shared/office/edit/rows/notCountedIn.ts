@@ -1,14 +1,7 @@
 /** The remark "Not counted in": which formulas count what stands beside new entries, but not these. */
 import { columnLetters } from '../../cells/cellRefs.ts';
 import { findReferences, type Reference } from '../../formulas/formulaSyntax.ts';
-import {
-  covers,
-  findSummed,
-  isOfRow,
-  ownReferences,
-  type Place,
-  type SheetCells,
-} from '../sheetCells.ts';
+import { covers, findSummed, isOfRow, type Place, type SheetCells } from '../sheetCells.ts';
 import { isSumOfCells } from './sumsOfCells.ts';
 
 type Read = ReturnType<typeof findReferences>[number];
@@ -43,7 +36,7 @@ function findNeighbour(range: Reference, { row, column }: Place): Place | undefi
 
 const findReaders = (cells: SheetCells, own: string): Reader[] =>
   cells.formulas.flatMap(({ row, column, text: formula }) => {
-    const isFilled = cells.goesOn(row, column) || cells.goesOn(row + 1, column);
+    const isFilled = cells.isFilled(row, column);
     const isOwn = own === cells.name;
     const reads = findReferences(formula).filter((read) => {
       const { sheet = cells.name, first, last, isRange } = read;
@@ -71,11 +64,6 @@ class Entries {
     return (this.#byRow.get(place.row) ?? []).some(({ column }) => column === place.column);
   }
 
-  #reads(reader: Place, place: Place): boolean {
-    const formula = this.#cells.formula(reader.row, reader.column);
-    return ownReferences(formula).some((read) => covers(read, place));
-  }
-
   /** Whether the list of a cell has a total in that row. Another list may go on beside it. */
   #isTotal(place: Place): boolean {
     return this.#cells.isTotal(place.row, this.#cells.listColumns(place.row, [place]));
@@ -89,7 +77,7 @@ class Entries {
     // A new total belongs to a sum of totals alone, and an average to none.
     const isAlike = isTotal && functionIn(entry) === functionIn(beside);
     if (this.#isTotal(entry) && !isAlike) return false;
-    const goesOn = this.#reads(entry, beside);
+    const goesOn = this.#cells.reads(entry, beside);
     // A formula that shows the last balance is to show whichever is the last.
     if (isLast) return goesOn && this.#cells.goesOn(entry.row, entry.column);
     // What comes above a total belongs to it.
@@ -130,7 +118,7 @@ class Entries {
   areLeftOutBy(reader: Reader, alike: readonly Reader[] = [reader]): boolean {
     // A formula may read the total of a group. A new one is that of all new rows above it.
     const isInGroup = (entry: Place, total: Place) =>
-      this.#reads(total, entry) || (entry.row < total.row && this.#isNew(total));
+      this.#cells.reads(total, entry) || (entry.row < total.row && this.#isNew(total));
     const isCounted = (entry: Place) =>
       alike
         .flatMap(({ reads }) => reads)

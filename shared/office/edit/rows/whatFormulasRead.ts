@@ -41,7 +41,7 @@ function takesNewRowsIn(cells: string, change: RowChange, home: Home): boolean {
     change.grows === 'below'
       ? written[0] === String(home.row) && (isRunning || home.isFilled !== false)
       : written.at(-1) === String(home.row) && (isRunning || isInList);
-  return !isSoFar || Boolean(home.rowOf);
+  return !isSoFar;
 }
 
 function referenceAfter(
@@ -57,7 +57,7 @@ function referenceAfter(
   if (isBeginning && !cells.includes(':') && !own[0] && first !== home.row) {
     return cells.replace(/\d+/, String(rowsAfter(change, first, LAST_ROW, true)[0]));
   }
-  const heir = cells.includes(':') || own[0] ? undefined : findHeir(cells, change, home);
+  const heir = own[0] ? undefined : findHeir(cells, change, home);
   if (heir) return cells.replace(/\d+/, String(heir));
   const places = rowsAfter(change, first, last, takesNewRowsIn(cells, change, home));
   if (first <= last && places[0] > places[1] && !own.some(Boolean)) return GONE;
@@ -94,7 +94,6 @@ export function formulaInRow(
   change: RowChange,
   reach = 1,
 ): string {
-  const rowOf = (row: number) =>
-    Math.abs(row - from) <= Math.max(1, reach) ? row + to - from : undefined;
+  const rowOf = (row: number) => (Math.abs(row - from) <= reach ? row + to - from : undefined);
   return formulaAfter(formula, change, { sheet: change.sheet, row: from, rowOf });
 }

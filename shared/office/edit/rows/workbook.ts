@@ -15,7 +15,7 @@ import { SheetCells } from '../sheetCells.ts';
 
 /** These parts name no cells. */
 const UNTOUCHED =
-  /^xl\/(?:sharedStrings|styles|metadata|calcChain|theme\/|externalLinks\/|richData\/|pivotCache\/pivotCacheRecords|persons\/|media\/)/;
+  /^xl\/(?:sharedStrings|styles|calcChain|theme\/|externalLinks\/|richData\/|pivotCache\/pivotCacheRecords)/;
 
 export interface Workbook {
   readonly file: OfficePackage;
