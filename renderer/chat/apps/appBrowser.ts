@@ -53,9 +53,9 @@ export function playBrowser(hash: string): void {
   function followLink(event: Event): void {
     const { currentTarget, cancelBubble, defaultPrevented } = event;
     // Listeners further out may still refuse the click, but dialogs often keep it from them.
-    if (currentTarget !== window && !cancelBubble) return;
+    if (currentTarget !== event.composedPath().at(-1) && !cancelBubble) return;
     // A box or summary within a link takes the click itself, also by its label.
-    const takers = 'a[*|href], summary, [type=checkbox], [type=radio]';
+    const takers = 'a[*|href], area[href], summary, [type=checkbox], [type=radio]';
     const takesClick = (place: EventTarget) =>
       ((place as HTMLLabelElement).control ?? (place as Element)).matches?.(takers);
     const link = event.composedPath().find(takesClick) as HTMLAnchorElement | undefined;
@@ -76,16 +76,15 @@ export function playBrowser(hash: string): void {
     }
   };
   addEventListener('click', hearAfterPage, true);
-  // Only a link that is in the page tells the window that it was clicked.
-  HTMLAnchorElement.prototype.click = function clickInPage() {
-    const isOutside = !this.isConnected;
-    if (isOutside) document.documentElement.append(this);
+  // The window hears no click on a link that is not in the page yet.
+  HTMLAnchorElement.prototype.click = function clickAnywhere() {
+    this.addEventListener('click', hearAfterPage, true);
     HTMLElement.prototype.click.call(this);
-    if (isOutside) this.remove();
   };
-  // Pages that save a file often send such a link a click that stays there.
-  HTMLAnchorElement.prototype.dispatchEvent = function dispatchInPage(event) {
-    if (event.type !== 'click' || (event.bubbles && this.isConnected)) {
+  // Pages that save a file often send such a link a click that stays there, or that cannot be refused.
+  HTMLAnchorElement.prototype.dispatchEvent = function dispatchAnywhere(event) {
+    const isHeard = event.bubbles && event.cancelable && this.getRootNode() === document;
+    if (event.type !== 'click' || event instanceof CustomEvent || isHeard) {
       return HTMLElement.prototype.dispatchEvent.call(this, event);
     }
     this.click();

@@ -194,17 +194,19 @@ test('a click on a link counts wherever the page stops it, unless the page refus
   expect(heard.slice(0, -1)).toMatchObject([help, help]);
 });
 
-test('a box in a link is ticked, and links in drawings or sent a click by the page open', async () => {
+test('a box in a link is ticked, and links in pictures or sent a click by the page open', async () => {
   const { heard, said } = showApp(
     `<a href="https://a.example/card">
       <label id="done"><input id="box" type="checkbox"> Done</label> <label id="title">Title</label>
     </a>
     <svg><a xlink:href="https://a.example/map"><text id="town">Town</text></a></svg>
+    <map><area id="hall" href="https://a.example/hall"></map>
     <a id="save" href="https://a.example/save">Save</a>
     <script>
       done.click();
       title.click();
       town.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
+      hall.click();
       save.dispatchEvent(new MouseEvent('click'));
       setTimeout(() => parent.postMessage({ said: box.checked }, '*'), 100);
     </script>`,
@@ -212,8 +214,30 @@ test('a box in a link is ticked, and links in drawings or sent a click by the pa
   expect(await said()).toBe(true);
   const urls = heard.slice(0, -1).map(({ params }) => params);
   expect(urls).toEqual(
-    ['card', 'map', 'save'].map((page) => ({ url: `https://a.example/${page}` })),
+    ['card', 'map', 'hall', 'save'].map((page) => ({ url: `https://a.example/${page}` })),
   );
+});
+
+test('a link that is clicked before it is in the page stays where the page has put it', async () => {
+  const { heard, said } = showApp(
+    `<nav id="nav"></nav>
+    <script>
+      const tabs = document.createElement('p');
+      tabs.innerHTML = '<a href="#">One</a> <a href="https://a.example/two">Two</a>';
+      tabs.firstChild.onclick = (event) => (nav.lang = event.detail.first ?? nav.lang);
+      tabs.firstChild.dispatchEvent(new CustomEvent('click', { detail: { first: 'en' } }));
+      for (const tab of tabs.children) tab.click();
+      nav.append(tabs);
+      tabs.lastChild.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+      nav.onclick = (event) => (nav.title = event.clientX);
+      const tap = { bubbles: true, cancelable: true, clientX: 7 };
+      tabs.firstChild.dispatchEvent(new MouseEvent('click', tap));
+      setTimeout(() => parent.postMessage({ said: [nav.innerText, nav.lang, nav.title] }, '*'), 100);
+    </script>`,
+  );
+  expect(await said()).toEqual(['One Two', 'en', '7']);
+  const two = { method: 'ui/open-link', params: { url: 'https://a.example/two' } };
+  expect(heard.slice(0, -1)).toMatchObject([two, two]);
 });
 
 test('a page with names and addresses of its own keeps its entries and prints its photos', async () => {
