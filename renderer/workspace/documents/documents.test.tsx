@@ -26,7 +26,7 @@ const text = () => page.getByLabelText('编辑正文');
 async function edit(name: string, content: BlobPart, active = true) {
   const tab = { source: undefined, project: undefined, active, status, onSaved, readAgain };
   const draw = (bits: BlobPart) => (
-    <div className="flex h-96 flex-col">
+    <div data-chat-file className="flex h-96 flex-col">
       <EditablePreview file={new File([bits], name)} {...tab}>
         预览
       </EditablePreview>
@@ -96,6 +96,16 @@ test('a file that changes while nothing is typed yet is edited as it is now', as
   await expect.element(text()).toHaveValue('bc');
 });
 
+test('a file that changes under the caret is renewed when that leaves it', async () => {
+  const change = await edit('a.txt', 'a');
+  await text().click();
+  await change('b');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.element(text()).toHaveValue('a');
+  await userEvent.tab();
+  await expect.element(text()).toHaveValue('b');
+});
+
 test('a workbook that changes still shows the sheet that was chosen', async () => {
   const workbook = async (february: number) =>
     new Uint8Array(
@@ -110,6 +120,20 @@ test('a workbook that changes still shows the sheet that was chosen', async () =
   await expect.element(cell).toHaveValue('2');
   await change(await workbook(3));
   await expect.element(cell).toHaveValue('3');
+});
+
+test('a sheet that has become shorter shows its last rows', async () => {
+  const workbook = async (count: number) =>
+    new Uint8Array(
+      await makeWorkbook([
+        { name: 'Kasse', columns: [{ header: 'Posten' }], rows: Array(count).fill([1]) },
+      ]),
+    );
+  const change = await edit('a.xlsx', await workbook(100));
+  await button('下一组行').click();
+  await button('下一组行').click();
+  await change(await workbook(50));
+  await expect.element(page.getByRole('textbox', { name: 'A51', exact: true })).toHaveValue('1');
 });
 
 test('who gives up edits sees what was made of the file meanwhile', async () => {

@@ -113,8 +113,13 @@ interface SheetGridProps extends Editing {
 export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
   const isLeftOut = useMemo(() => findLeftOut(page), [page]);
   const figures = useMemo(() => findFigures(page), [page]);
-  const [rowGroup, setRowGroup] = useState(0);
-  const [columnGroup, setColumnGroup] = useState(0);
+  const rowGroups = Math.ceil(grid.rows / ROWS_SHOWN);
+  const columnGroups = Math.ceil(grid.cols / COLUMNS_SHOWN);
+  const [chosenRows, setRowGroup] = useState(0);
+  const [chosenColumns, setColumnGroup] = useState(0);
+  // A sheet that has become smaller may have lost the chosen group.
+  const rowGroup = Math.min(chosenRows, rowGroups - 1);
+  const columnGroup = Math.min(chosenColumns, columnGroups - 1);
   const { rows, columns, fieldAt } = useMemo(() => {
     const rows = listGroup(rowGroup, ROWS_SHOWN, grid.rows);
     const columns = listGroup(columnGroup, COLUMNS_SHOWN, grid.cols);
@@ -124,20 +129,10 @@ export function SheetGrid({ page, grid, ...editing }: SheetGridProps) {
   return (
     <>
       <div className="flex shrink-0 justify-between gap-3 px-3.5 pb-1">
-        <Pager
-          unit="组行"
-          index={rowGroup}
-          count={Math.ceil(grid.rows / ROWS_SHOWN)}
-          go={setRowGroup}
-        >
+        <Pager unit="组行" index={rowGroup} count={rowGroups} go={setRowGroup}>
           行 {rows[0]}–{rows.at(-1)}
         </Pager>
-        <Pager
-          unit="组列"
-          index={columnGroup}
-          count={Math.ceil(grid.cols / COLUMNS_SHOWN)}
-          go={setColumnGroup}
-        >
+        <Pager unit="组列" index={columnGroup} count={columnGroups} go={setColumnGroup}>
           列 {columns[0]}–{columns.at(-1)}
         </Pager>
       </div>

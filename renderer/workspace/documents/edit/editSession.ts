@@ -44,9 +44,13 @@ export class EditSession {
   /** Nothing is locked meanwhile, and whoever begins to type keeps the old text. */
   async #renew(file: File): Promise<void> {
     const model = await createEditModel(file).catch(() => undefined);
+    while (hasCaretInFile()) {
+      const left = Promise.withResolvers<void>();
+      addEventListener('focusout', () => setTimeout(left.resolve), { once: true });
+      await left.promise;
+    }
     const { model: shown, isBusy, isDirty } = this.state.get();
-    const isInUse = isBusy || isDirty || hasCaretInFile();
-    if (model && shown && !isInUse && file === this.#tab.file) this.#change({ model });
+    if (model && shown && !isBusy && !isDirty && file === this.#tab.file) this.#change({ model });
   }
 
   #change(change: Partial<EditState>): void {
