@@ -16,8 +16,11 @@ const FILE_LINK =
   /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]\()((?! )(?:[^()<>"\n]|\([^()\n]*\))+\.[a-z]\w{1,4})\)/i;
 const ON_DRIVE = /^[a-z]:\\/i;
 
-/** In 3*4*5, in `__init__.py` and in a blank to fill in, stars and underscores are text. */
-const PLAIN_MARKS = /\d\*+(?=\d)|__[a-z]+__|_{3,}/g;
+/**
+ * In 3*4*5, in 138****1234, in `__init__.py` and in a blank to fill in, stars and underscores are text. In
+ * 1380013**8000** they make digits bold.
+ */
+const PLAIN_MARKS = /\d(?!\*\*\d+\*\*(?![\d*]))\*+(?=\d)|\*{4,}(?=\d)|__[a-z]+__|_{3,}/g;
 
 /**
  * Within a word a single star begins nothing: 单价*数量*折扣, Kolleg*innen und Freund*innen. In
@@ -53,8 +56,9 @@ export function createMarked(): Marked {
         const address = BARE_ADDRESS.exec(rest)?.[0];
         return address ? Tokenizer.prototype.url.call(this, address) : false;
       },
-      emStrong(rest, _masked, before = '') {
-        if (STAR_INSIDE.test(before + rest.slice(0, 2))) return undefined;
+      emStrong(rest, masked, before = '') {
+        const isMasked = masked.at(-rest.length) !== rest[0];
+        if (isMasked || STAR_INSIDE.test(before + rest.slice(0, 2))) return undefined;
         const [raw, text] = PLAIN_STRONG.exec(rest) ?? [];
         if (!raw || !text || !isBoldWithoutBlanks(text, before, rest.charAt(raw.length)))
           return false;
@@ -68,6 +72,17 @@ export function createMarked(): Marked {
         const target = isOnDrive ? path.replaceAll(/\\+/g, '\\\\') : path;
         const token = Tokenizer.prototype.link.call(this, `${start}<${target}>)`);
         return token ? { ...token, raw } : false;
+      },
+      // In "12 400 [1][2]" two sources are named by their numbers, which are no part of the text.
+      reflink(rest, links) {
+        const [raw, number = ''] = /^\[(\d+)\](?:\[\1?\])?/.exec(rest) ?? [];
+        const source = links[number];
+        if (!raw || !source) return false;
+        const text = `[${number}]`;
+        const name: Tokens.Text = { type: 'text', raw: text, text };
+        // A link holds no other one.
+        if (this.lexer.state.inLink) return name;
+        return { ...source, type: 'link', raw, text, tokens: [name] };
       },
       // In "- 15. Mai" and "- > 90 %" the date and the sign are text.
       list(rest) {

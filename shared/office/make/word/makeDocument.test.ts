@@ -68,6 +68,9 @@ test('a text is a link to a source, and those that are only named stay to be rea
   const sources = '[1]: https://a.example\n[2]: https://b.example';
   expect(await paragraphsOf(`a [1], [b][2]\n\n${sources}`)).toEqual([['a [1], b'], [sources]]);
   expect(await paragraphsOf(`[a][1], [b][2]\n\n${sources}`)).toEqual([['a, b']]);
+  expect(await paragraphsOf(`[a][1], [b][2], 12[1][2] ([1][1])\n\n${sources}`)).toEqual([
+    ['a, b, 12[1][2] ([1])'],
+  ]);
 });
 
 test('a row whose last cells would be lost is refused', async () => {
@@ -87,6 +90,7 @@ test.each([
   ['3*4*5 = 60，改 __init__.py', '3*4*5 = 60，改 __init__.py'],
   ['Kolleg*innen und Freund*innen', 'Kolleg*innen und Freund*innen'],
   ['单价*数量*折扣，发表在*Nature*上', '单价*数量*折扣，发表在Nature上'],
+  ['手机 138****5678，尾号****12，**勿泄露**', '手机 138****5678，尾号****12，勿泄露'],
   ['签字：________，日期：________。', '签字：________，日期：________。'],
   ['[^1]: 不含税', '[^1]: 不含税'],
   ['2 &times; 3 &#8212; &copy;', '2 × 3 — ©'],
