@@ -17,8 +17,9 @@ interface Near {
   readonly below: ShownLine | undefined;
 }
 
+const endsLikeText = ({ text }: LineForm) => /[.。!！?？]$/.test(text);
 /** Titles and lines of addresses are short and end without a full stop. */
-export const isSentence = ({ text }: LineForm) => text.length > 30 || /[.。!！?？]$/.test(text);
+export const isSentence = (form: LineForm) => form.text.length > 30 || endsLikeText(form);
 /** "We need:" is no sentence, but stands in running text. */
 const isRunning = (form: LineForm) => isSentence(form) || /[:：]$/.test(form.text);
 
@@ -52,6 +53,7 @@ function findText(
   const isShort = !wanted.kind && !isRunning(wanted) && !isAlone;
   const isAlike = ({ line }: Near) => !!leadOf(wanted) && leadOf(line.form) === leadOf(wanted);
   const isRepeated = texts.filter(isAlike).length > 1;
+  const isText = (form: LineForm) => endsLikeText(form) && endsLikeText(wanted);
   const values = texts.map((near, at) => {
     const { line, distance, ...beside } = near;
     const signs: [weight: number, sign: boolean][] = [
@@ -63,14 +65,19 @@ function findText(
       [8, tabsOf(line.form) === tabsOf(wanted)],
       [isStrong ? 16 : 4, isBold(line.element) === isStrong],
       [4, isShort && !leadOf(line.form) === !leadOf(wanted)],
-      // "Q:" and "A:" take turns, each with a look of its own. "Phone:" far up in a letterhead is alone.
-      [16, isAlike(near) && (isRepeated || distance < 5)],
+      // "Q:" and "A:" take turns, each with a look of its own. "Phone:" far up in a letterhead is
+      // alone, unlike "Note:" before a sentence.
+      [16, isAlike(near) && (isRepeated || distance < 5 || isText(line.form))],
       // Most text is set like this, and notes are not.
       [2, !isShort && looks.indexOf(looks[at]!) !== looks.lastIndexOf(looks[at]!)],
     ];
     return signs.reduce((sum, [weight, sign]) => sum + (sign ? weight : 0), -distance / 1000);
   });
-  return texts[values.indexOf(Math.max(...values))]?.line;
+  const best = texts[values.indexOf(Math.max(...values))];
+  // A bold title above a table or a list is no model for a text, but for the name of another list.
+  const isName = isStrong || (isShort && !!next);
+  const isTitle = best && !best.above && best.line !== above && isBold(best.line.element);
+  return isTitle && !isName ? undefined : best?.line;
 }
 
 function findHeading(near: readonly Near[], wanted: LineForm): ShownLine | undefined {

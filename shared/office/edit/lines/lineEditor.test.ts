@@ -251,6 +251,37 @@ test.each<[string, Change]>([
     },
   ],
   [
+    'a second note looks like the first, far above',
+    {
+      body: [
+        paragraph(run('Plan')),
+        paragraph(run('Note:', BOLD) + run(' Keys are with Ann.')),
+        ...['One.', 'Two.', 'Three.', 'Four.', 'Five.'].map((text) => paragraph(run(text))),
+      ],
+      before: 'Five.',
+      after: 'Five.\nNote: Bring a coat with you.',
+      result: [
+        paragraph(run('Plan')),
+        paragraph(run('Note:', BOLD) + run(' Keys are with Ann.')),
+        ...['One.', 'Two.', 'Three.', 'Four.', 'Five.'].map((text) => paragraph(run(text))),
+        paragraph(run('Note:', BOLD) + run(' Bring a coat with you.')),
+      ],
+    },
+  ],
+  [
+    'a text below the table of a form does not look like its title',
+    {
+      body: [paragraph(run('Form', BOLD)), table(row(cell('Name')))],
+      before: '| Name |',
+      after: '| Name |\nPlease sign.',
+      result: [
+        paragraph(run('Form', BOLD)),
+        table(row(cell('Name'))),
+        paragraph(run('Please sign.')),
+      ],
+    },
+  ],
+  [
     'a telephone number below a letter does not look like the one in its head',
     {
       body: [
@@ -428,14 +459,18 @@ test.each<[string, Change]>([
     {
       body: [paragraph(run('下午开会。'))],
       before: '下午开会。',
-      after: '感谢**各位家长**，下午开会，共**3 天**。',
+      after: '感谢**各位家长**，下午开会，共**3 天**，关于**措施**请**每周一、三**来问。',
       result: [
         paragraph(
           run('感谢') +
             run('各位家长', '<w:b/><w:bCs/>') +
             run('，下午开会，共') +
             run('3 天', '<w:b/><w:bCs/>') +
-            run('。'),
+            run('，关于') +
+            run('措施', '<w:b/><w:bCs/>') +
+            run('请') +
+            run('每周一、三', '<w:b/><w:bCs/>') +
+            run('来问。'),
         ),
       ],
     },
@@ -662,6 +697,8 @@ const literal = [
   '1. Mai',
   '张**和李**签字',
   '黄**已缴费，周**未缴费',
+  '原告张**诉被告李**借款纠纷',
+  '张**同学、欧**同学获奖',
   'pw=a**b**c!',
   '`<br>`',
   'A. Miller',
@@ -785,12 +822,21 @@ test.each([
 
 test.each([
   ['§ %1', 'decimal', '§ 1 Miete', '§ 1 Kaution', '§ 551 BGB gilt.'],
+  ['§ %1', 'decimal', 'Miete', 'Kaution', '§ 551 BGB gilt.'],
   ['第%1条', 'chineseCounting', '第一条 Miete', '第一条 租金', '第八条约定的租期届满后另议。'],
 ])('%j: below a clause that is written anew, a line may name another', async (...scene) => {
   const [pattern, way, old, clause, line] = scene;
   const file = await wordFile(paragraph(run('Miete'), NUMBERED), numbering(pattern, way));
   const changed = await replace(file, 'docx', old, `${clause}\n${line}`);
-  expect(await officeLines(changed, 'docx')).toEqual([clause, line]);
+  expect(await officeLines(changed, 'docx')).toEqual([expect.stringContaining(clause), line]);
+});
+
+test('a list of hundreds goes on below an item that is typed without its number', async () => {
+  const items = [...Array<string>(199).fill('Miete'), 'Kaution', 'Ende'];
+  const body = items.map((text) => paragraph(run(text), NUMBERED)).join('');
+  const file = await wordFile(body, numbering('§ %1'));
+  const changed = await replace(file, 'docx', 'Kaution', 'Kaution\n§ 201 Garten');
+  expect((await officeLines(changed, 'docx')).slice(200)).toEqual(['§ 201 Garten', '§ 202 Ende']);
 });
 
 test('items from one on are a list of their own, also in the place of a text', async () => {

@@ -13,8 +13,14 @@ import { MARK, type ShownLine } from './shownLines.ts';
 const EDGE = String.raw`[\s"'“”„‘’«»()（）《》，。、；：,.;:!?！？|/]`;
 const STRONG = String.raw`\*\*(?=[\p{L}\p{N}\p{S}"“(（《【[-])((?:(?!\*\*).)*[^\s*])\*\*(?!\*)`;
 const APART = new RegExp(`(?<=^|${EDGE})${STRONG}(?=$|${EDGE})`, 'gmu');
-/** "张**和李**" and "周**同学、林**同学" hide names: behind "和" or a comma one character stands alone. */
-const NAMES = String.raw`\p{Script=Han}\*\*(?:[^*]+[^*\w][\s，、；。]|[和与及或])\p{Script=Han}\*\*`;
+const SURNAME =
+  '[王李张刘陈杨黄赵吴周徐孙马朱胡郭何高林罗郑梁谢宋唐许邓韩冯曹彭曾肖萧田董潘袁蔡蒋杜叶魏苏吕丁卢姚沈姜崔谭陆汪廖石韦贾夏邹熊白孟秦邱侯尹薛闫雷龙黎陶贺毛郝顾龚邵覃武戴严莫孔汤乔赖洪樊殷颜倪庄]';
+/**
+ * In "张**和李**" stars hide names: a surname stands before each of them, or one character alone behind
+ * "和" or a comma. In "**每周六、日**" and "**早、中、晚**" it belongs to a list.
+ */
+const ALONE = String.raw`\p{Script=Han}\*\*(?:[^*]*[^*、][^*、\w][\s，、；。](?![一二三四五六日])|[和与及或])\p{Script=Han}`;
+const NAMES = String.raw`(?:${SURNAME}\*\*[^*]*${SURNAME}|${ALONE})\*\*`;
 /** Chinese words stand without blanks. */
 const WITHIN = new RegExp(
   String.raw`(?<=^|${EDGE}|\p{Script=Han})${STRONG}(?<!${NAMES})(?=$|${EDGE}|\p{Script=Han})`,
@@ -119,7 +125,10 @@ function isShownNumber(
   const typedAbove = forms.slice(above ? lines.indexOf(above) + 1 : 0).filter(isAlike);
   const hasMoved =
     typedAbove.length < rewritten.length && rewritten.some((one) => startOf(one) === startOf(form));
-  if (isMoved || (hasMoved && wayOf(form) !== '0.')) return true;
+  // Only a very long list comes to "§ 551".
+  const isLong = counted.length >= PLACES.length;
+  const mayBeMoved = isMoved && (isLong || placesOf(form.label).length > 0);
+  if (mayBeMoved || (hasMoved && wayOf(form) !== '0.')) return true;
   // A list ends with its section.
   const last = forms.findLast(
     (one) => isAlike(one) || (one.heading > 0 && (!form.heading || one.heading < form.heading)),
