@@ -28,10 +28,12 @@ export function wordFile(body: string, changes: PartChanges = {}): Promise<Uint8
   return officeFile('docx', { 'word/document.xml': withBody, ...changes });
 }
 
-/** The workbook with other rows on its first sheet. */
-export function sheetFile(rows: string): Promise<Uint8Array> {
+/** The workbook with other rows on its first sheet, and other merged cells. */
+export function sheetFile(rows: string, merged: readonly string[] = []): Promise<Uint8Array> {
+  const cells = merged.map((range) => `<mergeCell ref="${range}"/>`).join('');
+  const after = `</sheetData>${cells && `<mergeCells>${cells}</mergeCells>`}`;
   const withRows = (text: string) =>
-    text.replace(/(?<=<sheetData>).*<\/mergeCells>/s, () => `${rows}</sheetData>`);
+    text.replace(/(?<=<sheetData>).*<\/mergeCells>/s, () => rows + after);
   return officeFile('xlsx', { 'xl/worksheets/sheet1.xml': withRows });
 }
 

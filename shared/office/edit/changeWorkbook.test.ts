@@ -17,14 +17,14 @@ function cellXml(text: string, place: string): string {
 }
 
 /** A sheet whose rows are given as "one | two", from the first on. */
-function sheetOf(rows: readonly string[]): Promise<Uint8Array> {
+function sheetOf(rows: readonly string[], merged?: readonly string[]): Promise<Uint8Array> {
   const xml = rows.map((row, index) => {
     const cells = row.split('|').map((text, column) => {
       return cellXml(text.trim(), columnLetters(column + 1) + (index + 1));
     });
     return `<row r="${index + 1}">${cells.join('')}</row>`;
   });
-  return sheetFile(xml.join(''));
+  return sheetFile(xml.join(''), merged);
 }
 
 /** What stands in each row afterwards: formulas as they are stored. */
@@ -861,4 +861,72 @@ test('what is merged over a group stays when its first entry goes, and counts th
   });
   const { bytes } = await change(before, { removed: '1' });
   expect(await formulasIn(bytes)).toEqual([' | 6 | =SUM(B1:B1) | =C1*2', ' | 7']);
+});
+
+test.each<[string, string[], merged: string[], WorkbookChange, after: string[]]>([
+  [
+    'a new group has its own total, and a name that is repeated joins its group',
+    ['Team | Name | Pay | All', 'Bar | Ann | 5 | =SUM(C2:C3)', ' | Bob | 6'],
+    ['A2:A3', 'D2:D3'],
+    { below: 3, rows: ['Bar | Cid | 7', 'Spa | Dan | 8', 'Spa | Eve | 9'].map(values) },
+    [
+      'Bar | Ann | 5 | =SUM(C2:C4)',
+      ' | Bob | 6',
+      ' | Cid | 7',
+      'Spa | Dan | 8 | =SUM(C5:C6)',
+      ' | Eve | 9',
+    ],
+  ],
+  [
+    'a total belongs to the first name, and not to each within it',
+    ['Team | Head | Pay | All', 'Bar | Ann | 5 | =SUM(C2:C3)', ' |  | 6'],
+    ['A2:A3', 'B2:B3', 'D2:D3'],
+    { below: 3, rows: [values(' | Cid | 7')] },
+    ['Bar | Ann | 5 | =SUM(C2:C4)', ' |  | 6', ' | Cid | 7'],
+  ],
+  [
+    'who gets as much as others share has an amount of her own',
+    ['Name | Bonus', 'Ann | 500', 'Bob', 'All | =SUM(B2:B3)'],
+    ['B2:B3'],
+    { below: 3, rows: [values('Cid | 500')] },
+    ['Ann | 500', 'Bob', 'Cid | 500', 'All | =SUM(B2:B4)'],
+  ],
+  [
+    'the last entry of a group is not the heading of the next one',
+    ['Team | Name | All', 'Bar | Ann | =COUNTA(B2:B3)', ' | Bob', 'Spa | Cid | =COUNTA(B4:B4)'],
+    ['A2:A3', 'C2:C3'],
+    { below: 3, rows: [values(' | Dan')] },
+    ['Bar | Ann | =COUNTA(B2:B4)', ' | Bob', ' | Dan', 'Spa | Cid | =COUNTA(B5:B5)'],
+  ],
+  [
+    'a numbered group takes in a new entry',
+    ['No | Name', '=MAX(A$1:A1)+1 | Ann', ' | Bob', '=MAX(A$1:A3)+1 | Cid'],
+    ['A2:A3'],
+    { below: 2, rows: [values(' | Dan')] },
+    ['=MAX(A$1:A1)+1 | Ann', ' | Dan', ' | Bob', '=MAX(A$1:A4)+1 | Cid'],
+  ],
+  [
+    'a heading over two rows covers no first entry',
+    ['Km | Twice', 'May', '5 | =A3*2'],
+    ['B1:B2'],
+    { below: 2, rows: [values('4')] },
+    ['May', '4 | =A3*2', '5 | =A4*2'],
+  ],
+  [
+    'a group has the totals of those that stay when its first entry goes',
+    ['Pay | All | So far', '5 | =SUM(A2:A$4)-SUM(B3:B$5) | =SUM(B$2:B2)', '6', '7'],
+    ['B2:B3', 'C2:C3'],
+    { removed: '2' },
+    ['6 | =SUM(A2:A$3)-SUM(B3:B$4) | =SUM(B$2:B2)', '7'],
+  ],
+  [
+    'a group keeps its total when its last entry goes',
+    ['Pay | All', '5 | =SUM(A2:A$4)-SUM(B3:B$5)', '6 | =SUM(A3:A$4)-SUM(B4:B$5)', '7'],
+    ['B3:B4'],
+    { removed: '4' },
+    ['5 | =SUM(A2:A$3)-SUM(B3:B$4)', '6 | =SUM(A3:A$3)-SUM(B4:B$4)'],
+  ],
+])('in a list with merged cells %s', async (_, rows, merged, wanted, after) => {
+  const { bytes } = await change(await sheetOf(rows, merged), wanted);
+  expect((await formulasIn(bytes)).slice(1)).toEqual(after);
 });

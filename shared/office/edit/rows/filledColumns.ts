@@ -19,6 +19,8 @@ interface FilledColumn {
   readonly reach: number;
   /** Each goes on from the one below, since the newest entry stands on top. */
   readonly isUpwards: boolean;
+  /** Whether they read others of the column one by one, and not only as a range. */
+  readonly isChain: boolean;
 }
 
 export interface RunningColumn extends FilledColumn {
@@ -90,7 +92,10 @@ function findFilled(
   const places = isUpwards
     ? { first, last: last + more, top: first, bottom: last + down }
     : { first: first - more, last, top: first + up, bottom: last };
-  return { column, reach: Math.max(1, -up, down), isUpwards, ...places };
+  const isChain = ownReferences(formula).some(
+    (read) => !read.isRange && read.first.column === column,
+  );
+  return { column, reach: Math.max(1, -up, down), isUpwards, isChain, ...places };
 }
 
 /** Whether rows come or go within a column, and what it begins with stays. */

@@ -18,7 +18,7 @@ import { moveShapes } from './anchors.ts';
 import { moveCellFormulas } from './existingFormulas.ts';
 import { writeArrays, continueFormulas } from './formulasOfNewRows.ts';
 import { findHeirs } from './lastBalance.ts';
-import { keepMerged, mergeNewRows } from './mergedCells.ts';
+import { findGroupColumns, keepMerged, mergeNewRows } from './mergedCells.ts';
 import { movePlaces } from './namesChartsRules.ts';
 import { findListPlace, type ListPlace, type NewRows } from './listOfNewRows.ts';
 import { checkGap, checkRemoval, checkTables, checkTotals } from './refusals.ts';
@@ -94,16 +94,17 @@ export async function insertRows(
   checkTables(book, path, change);
   checkTotals(cells, rows);
   checkGap(cells, rows);
+  const grouped = findGroupColumns(sheet, change);
   const given = new Set(rows.given.map(({ column }) => column));
   const running = findRunningColumns(cells, change, place.goesOn ? columns : []).filter(
-    (one) => !given.has(one.column) || !isCalendar(book, cells, one),
+    (one) => !grouped.has(one.column) && (!given.has(one.column) || !isCalendar(book, cells, one)),
   );
   const filled = continueFormulas(cells, rows, place, change, running);
   const heirs = findHeirs([...sheets.values()], cells, running);
   const changes = await applyChange(book, path, sheets, { ...change, heirs }, running, place);
-  mergeNewRows(sheet, rows, place);
   const texts = writeArrays(sheet, place, filled);
   for (const { row, column, text } of rows.given) texts.set(columnLetters(column) + row, text);
+  mergeNewRows(sheet, rows, place, texts);
   return { changes, texts };
 }
 
@@ -118,10 +119,11 @@ export async function removeRows(
   const sheets = readCells(book, path);
   const cells = sheets.get(path)!;
   checkRemoval(sheet, cells, change);
+  const grouped = findGroupColumns(sheet, change);
   const merged = keepMerged(sheet, cells, change);
   const columns = new Set([...cells.rows.keys()].flatMap((row) => [...cells.in(row).keys()]));
   const running = findRunningColumns(cells, change, columns).filter(
-    (one) => !isCalendar(book, cells, one),
+    (one) => (one.isChain || !grouped.has(one.column)) && !isCalendar(book, cells, one),
   );
   const heirs = new Map([...findHeirs([...sheets.values()], cells, running), ...merged]);
   return applyChange(book, path, sheets, { ...change, heirs }, running);

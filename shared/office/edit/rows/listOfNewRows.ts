@@ -59,7 +59,13 @@ function isHeading(cells: SheetCells, row: number): boolean {
   // Below a list of texts may stand a number.
   const isLike = (one: number) => [...cells.kinds(one)].join() === [...own].join();
   const isEntry = own.size > 1 && isLike(row - 1) && isLike(row - 2);
-  return !holdsNumber && !isEntry && [...next.values()].includes('number');
+  // Behind the last entry of a merged group, the next one begins further left with its name.
+  const isOfGroup =
+    Math.min(...next.keys()) < Math.min(...own.keys()) &&
+    [cells.kinds(row - 1), cells.kinds(row - 2)].every((above) =>
+      [...own].every(([column, kind]) => above.get(column) === kind),
+    );
+  return !holdsNumber && !isEntry && !isOfGroup && [...next.values()].includes('number');
 }
 
 /** Whether totals and the like read a list that begins right below a row, such as one with weights. */

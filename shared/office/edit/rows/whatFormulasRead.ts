@@ -59,7 +59,13 @@ function referenceAfter(
   }
   const heir = own[0] ? undefined : findHeir(cells, change, home);
   if (heir) return cells.replace(/\d+/, String(heir));
-  const places = rowsAfter(change, first, last, takesNewRowsIn(cells, change, home));
+  const [top, bottom] = rowsAfter(change, first, last, takesNewRowsIn(cells, change, home));
+  // A merged cell moves down from a row that goes: ranges still end with it, or begin right below it.
+  const heirOf = (row: number) =>
+    cells.includes(':') &&
+    change.isGone(row) &&
+    findHeir(cells.replace(/\$?\d.*/, String(row)), change, home);
+  const places = [(heirOf(first - 1) || top - 1) + 1, heirOf(last) || bottom] as const;
   if (first <= last && places[0] > places[1] && !own.some(Boolean)) return GONE;
   const rows = own.map((row, at) => row ?? places[at]);
   return cells.replace(/\d+/g, () => String(rows.shift()));
