@@ -17,8 +17,8 @@ const FILE_LINK =
 const ON_DRIVE = /^[a-z]:\\/i;
 
 /**
- * In 3*4*5, in 138****1234, in `__init__.py` and in a blank to fill in, stars and underscores are text. In
- * 1380013**8000** they make digits bold.
+ * In 3*4*5, in 138****1234, in `__init__.py` and in a blank to fill in, stars and underscores are
+ * text. In 1380013**8000** they make digits bold.
  */
 const PLAIN_MARKS = /\d(?!\*\*\d+\*\*(?![\d*]))\*+(?=\d)|\*{4,}(?=\d)|__[a-z]+__|_{3,}/g;
 

@@ -13,11 +13,12 @@ import { MARK, type ShownLine } from './shownLines.ts';
 const EDGE = String.raw`[\s"'“”„‘’«»()（）《》，。、；：,.;:!?！？|/]`;
 const STRONG = String.raw`\*\*(?=[\p{L}\p{N}\p{S}"“(（《【[-])((?:(?!\*\*).)*[^\s*])\*\*(?!\*)`;
 const APART = new RegExp(`(?<=^|${EDGE})${STRONG}(?=$|${EDGE})`, 'gmu');
+/** Many words end like the others, such as 关于, 甲方 and 措施. */
 const SURNAME =
   '[王李张刘陈杨黄赵吴周徐孙马朱胡郭何高林罗郑梁谢宋唐许邓韩冯曹彭曾肖萧田董潘袁蔡蒋杜叶魏苏吕丁卢姚沈姜崔谭陆汪廖石韦贾夏邹熊白孟秦邱侯尹薛闫雷龙黎陶贺毛郝顾龚邵覃武戴严莫孔汤乔赖洪樊殷颜倪庄]';
 /**
- * In "张**和李**" stars hide names: a surname stands before each of them, or one character alone behind
- * "和" or a comma. In "**每周六、日**" and "**早、中、晚**" it belongs to a list.
+ * In "张**和李**" stars hide names: a surname stands before each of them, or one character alone
+ * behind "和" or a comma. In "**每周六、日**" and "**早、中、晚**" that belongs to a list.
  */
 const ALONE = String.raw`\p{Script=Han}\*\*(?:[^*]*[^*、][^*、\w][\s，、；。](?![一二三四五六日])|[和与及或])\p{Script=Han}`;
 const NAMES = String.raw`(?:${SURNAME}\*\*[^*]*${SURNAME}|${ALONE})\*\*`;

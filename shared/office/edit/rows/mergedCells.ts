@@ -26,7 +26,7 @@ function findNewNames(cells: SheetCells, top: number, column: number, given: rea
   return named.filter((_, at) => names[at] !== names[at + 1]).map((cell) => cell.row);
 }
 
-/** The new rows that do not go on in the merged cell of a range, whether it holds a name or a total. */
+/** The new rows that do not go on in a merged cell, whether it holds a name or a total. */
 function findStarts(
   cells: SheetCells,
   ranges: readonly MergedRange[],
@@ -40,8 +40,8 @@ function findStarts(
   const own = isName(left)
     ? findNewNames(cells, top, left, given)
     : given.filter(({ column }) => column === left).map(({ row }) => row);
-  // A total belongs to the group that is named to its left, over the same rows: by the first text, and
-  // by the numbers before it.
+  // A total belongs to the group that is named to its left, over the same rows: by the first text,
+  // and by the numbers before it.
   const names = ranges
     .filter(([[first, column], [last]]) => first === top && last === bottom && column < left)
     .map(([[, column]]) => column)
@@ -91,8 +91,8 @@ function mergeGroups(
 }
 
 /**
- * New rows are merged like those that they take after, and join a merged group that ends above, until one
- * names another. `texts` are still to be written: covered cells lose theirs.
+ * New rows are merged like those that they take after, and join a merged group that ends above, until
+ * one names another. `texts` are still to be written: covered cells lose theirs.
  */
 export function mergeNewRows(
   sheet: Document,
