@@ -34,18 +34,18 @@ function findStarts(
   given: readonly NewCell[],
 ): number[] {
   const isText = (column: number) => cells.kinds(top).get(column) === 'text';
-  // Behind the first text of an entry a merged number is no name: "Ann | 500" has 500 of her own.
+  // What is merged behind the first text of an entry is no name: "Ann | 500" has 500 of her own.
   const entry = Array.from(cells.kinds(bottom)).find(([, kind]) => kind === 'text')?.[0] ?? left;
-  const isName = (column: number) => column <= entry || isText(column);
-  const own = isName(left)
-    ? findNewNames(cells, top, left, given)
-    : given.filter(({ column }) => column === left).map(({ row }) => row);
+  const own =
+    left <= entry
+      ? findNewNames(cells, top, left, given)
+      : given.filter(({ column }) => column === left).map(({ row }) => row);
   // A total belongs to the group that is named to its left, over the same rows: by the first text,
   // and by the numbers before it.
   const names = ranges
     .filter(([[first, column], [last]]) => first === top && last === bottom && column < left)
     .map(([[, column]]) => column)
-    .filter(isName)
+    .filter((column) => column <= entry || isText(column))
     .sort((one, other) => one - other);
   const owners = names.slice(0, names.findIndex(isText) + 1 || undefined);
   return [...own, ...owners.flatMap((column) => findNewNames(cells, top, column, given))];
