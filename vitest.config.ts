@@ -61,7 +61,10 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: findChromium() }),
+            provider: playwright({
+              launchOptions: findChromium(),
+              contextOptions: { locale: 'en-US' },
+            }),
             instances: [{ browser: 'chromium' }],
           },
         },

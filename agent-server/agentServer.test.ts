@@ -269,7 +269,7 @@ test.runIf(spawnSync('unshare', ['-rm', 'true']).status === 0)(
     chmodSync(hidden, 0o755);
     vi.stubEnv('NIMBREL_BINARY', hidden);
     const window = await openWindow(await start('packed'));
-    await window.prompt(await window.newSession(work), `运行 \`ls ${process.cwd()} | wc -l\``);
+    await window.prompt(await window.newSession(work), `运行 \`ls '${process.cwd()}' | wc -l\``);
     expect(textOf(window.messages.at(-1))).toBe('结果是：「0」。');
     await makeDocument(window);
 

@@ -17,10 +17,11 @@ const FILE_LINK =
 const ON_DRIVE = /^[a-z]:\\/i;
 
 /**
- * In 3*4*5, in 138****1234, in `__init__.py` and in a blank to fill in, stars and underscores are
- * text. In 1380013**8000** they make digits bold.
+ * In 3*4*5, in 138****1234, in 6222-****-****-1234, in `__init__.py` and in a blank to fill in, stars
+ * and underscores are text. In 1380013**8000** they make digits bold, in **张****-一等奖 a masked name.
  */
-const PLAIN_MARKS = /\d(?!\*\*\d+\*\*(?![\d*]))\*+(?=\d)|\*{4,}(?=\d)|__[a-z]+__|_{3,}/g;
+const PLAIN_MARKS =
+  /\d(?!\*\*\d+\*\*(?![\d*]))\*+(?=\d)|\*{4,}(?=\d)|(?<![\p{L}*])\*{4,}(?=-)|__[a-z]+__|_{3,}/gu;
 
 /**
  * Within a word a single star begins nothing: 单价*数量*折扣, Kolleg*innen und Freund*innen. In

@@ -1,4 +1,5 @@
-import { globSync, mkdirSync, rmSync } from 'node:fs';
+import { globSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import spawn from 'cross-spawn';
 import { buildWhatIsStale } from './build.ts';
@@ -8,6 +9,17 @@ const root = join(import.meta.dirname, '..');
 const results = join(root, 'dist', 'test-results');
 /** With words, only the tests and journeys whose path has one of them. */
 const words = process.argv.slice(2);
+/** On a Mac it lies behind a link, which the application tells from the folder itself. */
+const temporary = realpathSync.native(tmpdir());
+/** What would make the tests differ from one computer to the next. */
+const sameEverywhere: NodeJS.ProcessEnv = {
+  TMPDIR: temporary,
+  TEMP: temporary,
+  // The tests talk to servers of their own, which a proxy may not reach.
+  NO_PROXY: '127.0.0.1,localhost',
+  no_proxy: '127.0.0.1,localhost',
+  OPENAI_API_KEY: undefined,
+};
 let passed = 0;
 /** Told at the very end, since the journeys alone fill many screens. */
 const failures: string[] = [];
@@ -19,7 +31,7 @@ function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}): bool
   const { status } = spawn.sync(join(root, 'node_modules', '.bin', program), args, {
     cwd: root,
     stdio: 'inherit',
-    env: { ...process.env, ...env },
+    env: { ...process.env, ...sameEverywhere, ...env },
   });
   return status === 0;
 }

@@ -43,11 +43,11 @@ test('names what a message can use, likely folders first, and tells folders from
   expect(await scan()).toEqual([
     'src/',
     '.github/',
+    '季度 报告 "终稿".md',
     'lib/',
     'linked/',
     'Makefile',
     'v1.0/',
-    '季度 报告 "终稿".md',
     'src/components/',
     'src/components/icons/',
     'src/components/icons/a/',

@@ -45,7 +45,7 @@ function isKnownFile(name: string): boolean {
   return dot < 0 ? knownPlainNames.has(lower) : knownExtensions.has(lower.slice(dot + 1));
 }
 
-const { compare } = new Intl.Collator();
+const { compare } = new Intl.Collator('zh-CN');
 const comesBefore = ({ name }: Dirent, { name: other }: Dirent): boolean =>
   (Number(firstNames.has(other)) - Number(firstNames.has(name)) || compare(name, other)) < 0;
 

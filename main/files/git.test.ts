@@ -29,7 +29,7 @@ beforeEach(() => {
   git('init', '-b', 'main');
   writeFileSync(join(folder, 'notes'), 'committed');
   git('add', '.');
-  git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-m', 'first');
+  git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '--no-gpg-sign', '-m', 'first');
   git('branch', 'other');
 });
 
@@ -70,7 +70,7 @@ describe('a branch of a strange folder', () => {
     writeFileSync(join(folder, 'notes'), 'other');
     writeFileSync(join(folder, 'fresh'), 'fresh');
     git('add', '.');
-    git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-m', 'second');
+    git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '--no-gpg-sign', '-m', 'second');
     git('checkout', 'main');
   });
 
@@ -197,7 +197,7 @@ test.each([
       writeFileSync(join(folder, name), `# ${branch} ${name}`);
     }
     git('add', '.');
-    git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-m', 'files');
+    git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '--no-gpg-sign', '-m', 'files');
   }
   const source = `file://${folder}`;
   folder = mkdtempSync(join(tmpdir(), 'sparse-'));

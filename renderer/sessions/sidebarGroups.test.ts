@@ -4,7 +4,8 @@ import type { SessionListItem } from '../agent/session/sessions.ts';
 import { defaultSidebarState, type SidebarState } from './sidebarState.ts';
 import { buildSidebarGroups, filterSidebarGroups, projectOf } from './sidebarGroups.ts';
 
-const now = new Date(2026, 2, 10, 0, 30);
+/** No clock in the world is changed in the week before. */
+const now = new Date(2026, 5, 10, 0, 30);
 const workspace = String.raw`C:\Users\ana\Documents\Orvane\Tasks\0f8fad5b-d9cb-469f-a165-70867728950e`;
 
 function session(id: string, workingDir: string, hoursAgo = 0, archivedAt?: string) {

@@ -73,6 +73,7 @@ export async function startApplication(
       cwd: folder,
       env: {
         PATH: process.env['PATH'],
+        TZ: process.env['TZ'],
         CHROMIUM: process.env['CHROMIUM'],
         LANG: 'zh_CN.UTF-8',
         HOME: folder,

@@ -115,7 +115,9 @@ test('a turn is watched, decided on and read; then it is edited, forked, searche
       const box = await chat().locator(selector).boundingBox();
       return box && Math.round(box.x + box.width);
     };
-    expect(await edgeOf('.ov-code')).toBe(await edgeOf('.user-message-bubble'));
+    // The panel beside the chat may still be opening.
+    const edges = () => Promise.all(['.ov-code', '.user-message-bubble'].map(edgeOf));
+    await expect.poll(async () => new Set(await edges()).size).toBe(1);
 
     const steps = chat().getByRole('button', { name: '查看任务步骤' });
     await expect(steps).toContainText('3 个步骤 · 有步骤已取消');
@@ -307,7 +309,7 @@ test('a chat that failed out of sight is marked, and its message can be tried ag
   const left = Promise.withResolvers<void>();
   cloud.disturbNext('/v1/chat/completions', { answer: refusal, meanwhile: () => left.promise });
   await send(page, '你好');
-  await expect(chat().getByText('你好')).toBeVisible();
+  await expect(said('你好')).toBeVisible();
   await page.getByRole('button', { name: '新对话' }).first().click();
   left.resolve();
   const row = page.getByRole('listitem').filter({ hasText: '你好' });

@@ -50,11 +50,11 @@ test('a task begins by a starter, in a typed folder and on a chosen branch', asy
   }
 
   git('init', '-q', '-b', 'older');
-  git('commit', '-qm', 'Begin', '--allow-empty');
+  git('commit', '--no-gpg-sign', '-qm', 'Begin', '--allow-empty');
   git('checkout', '-qb', 'main');
   writeFileSync(join(project, 'a.txt'), 'committed');
   git('add', '.');
-  git('commit', '-qm', 'Add a file');
+  git('commit', '--no-gpg-sign', '-qm', 'Add a file');
   git('branch', 'same');
   writeFileSync(join(project, 'a.txt'), 'not committed');
   await typeFolder(`${project}/`);

@@ -301,10 +301,12 @@ test('a page that counts on is asked about once, and the model hears of a downlo
   );
 });
 
-test('a page too large to be read is named, and its call is asked about once', async () => {
+test('a page that takes too long to read is named, and its call is asked about once', async () => {
   const chat = await openChat();
   const [, target = ''] = /button "提交" \[ref=(\w+)\]/.exec(await visit(chat)) ?? [];
-  await inPage(chat, "document.body.innerHTML += '<p><a href=x>a</a></p>'.repeat(20_000)");
+  // The embedded page never answers. It is sandboxed, so that it holds up no other.
+  const endless = '<iframe sandbox="allow-scripts" srcdoc="<script>for (;;);</script>">';
+  await inPage(chat, `document.body.innerHTML += '${endless}'`);
   const inspection = await chat.inspect('browser_click', { target });
   const question = await inspection?.describe?.();
   expect(question?.text).toBe(

@@ -119,7 +119,8 @@ async function serveHttp(): Promise<void> {
   });
   server.listen(0, '127.0.0.1', () => {
     const address = server.address();
-    if (typeof address === 'object') console.log(address?.port);
+    // As a text, since numbers may be coloured.
+    if (typeof address === 'object') console.log(String(address?.port));
   });
 }
 

@@ -18,7 +18,7 @@ const files = ['src/report.ts', 'notes.md', 'src/', 'lib/a/reports/', '报告.md
 const agent = entry('Agent', 'reporter', 'reporter', 'Writes reports');
 
 test.each([
-  ['', ['reporter', 'src', 'notes.md', '报告.md', 'src/report.ts', 'lib/a/reports']],
+  ['', ['reporter', 'src', '报告.md', 'notes.md', 'src/report.ts', 'lib/a/reports']],
   ['rep', ['reporter', 'src/report.ts', 'lib/a/reports']],
   ['报告', ['报告.md']],
   ['projects', []],

@@ -28,7 +28,7 @@ export function scoreFuzzyMatch(query: string, text: string): number {
   return score - 0.05 * found.length;
 }
 
-const { compare } = new Intl.Collator();
+const { compare } = new Intl.Collator('zh-CN');
 
 function compareNames(first: MentionItem, second: MentionItem): number {
   return (
