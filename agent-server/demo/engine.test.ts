@@ -17,9 +17,16 @@ async function answerTo(messages: ModelMessage[]): Promise<ModelEvent[]> {
 const textOf = (events: readonly ModelEvent[]) =>
   events.flatMap((event) => (event.type === 'text' ? event.text : [])).join('');
 
-test('the demo model answers what was said last, not what was stopped before', async () => {
-  const parts = ['1 + 1', '2 + 3'].map((text) => ({ type: 'text' as const, text }));
-  expect(textOf(await answerTo([{ role: 'user', parts }]))).toMatch(/2 \+ 3 = 5$/);
+const place = `[The user's pictures as files, for tools: ["/a.png"]]`;
+const unseen = '[这里有一张图片，当前模型不支持图片，未发送。]';
+
+test.each([
+  [['1 + 1', '2 + 3'], /2 \+ 3 = 5$/],
+  [[`2 + 3\n\n${place}`, unseen], /2 \+ 3 = 5$/],
+  [['分析数据：\n\n[一店 3，二店 5]'], /合计 8/],
+])('of %j the demo model answers what was said last, whole', async (texts, expected) => {
+  const parts = texts.map((text) => ({ type: 'text' as const, text }));
+  expect(textOf(await answerTo([{ role: 'user', parts }]))).toMatch(expected);
 });
 
 test.each([

@@ -92,10 +92,21 @@ function toolNames(messages: readonly ModelMessage[]): Map<string, string> {
 
 const hasTool = ({ tools }: ModelRequest, tool: string) => tools.some(({ name }) => name === tool);
 
+/** Where the pictures of the user lie, and that this model sees none. */
+const PICTURE_NOTE = /(?:^|\n\n)\[(?:The user's pictures as files|这里有一张图片).*\](?=\n\n|$)/g;
+
+/** What the user typed, without the notes on pictures unless there is nothing else. */
+function requestsIn(parts: readonly ModelPart[]): string[] {
+  const texts = parts.filter(isText).map(({ text }) => text);
+  const typed = texts.map((text) => text.replace(PICTURE_NOTE, '')).filter(Boolean);
+  return typed.length > 0 ? typed : texts;
+}
+
 /** What the user sent last. Earlier texts are requests that were stopped before an answer. */
 function latestRequest({ messages }: ModelRequest): string {
-  const sent = messages.flatMap(({ role, parts }) => (role === 'user' ? parts : []));
-  return latestTask(sent.filter(isText).map(({ text }) => text));
+  return latestTask(
+    messages.flatMap(({ role, parts }) => (role === 'user' ? requestsIn(parts) : [])),
+  );
 }
 
 function chooseStep(request: ModelRequest): Step | undefined {
