@@ -93,6 +93,13 @@ const findInNextRow =
 export const findCellAbove = findInNextRow('previousSibling', -1);
 export const findCellBelow = findInNextRow('nextSibling', 1);
 
+/** Up to four cells above or below one, the nearest first. */
+export function listNextCells(cell: Element, findNext: typeof findCellAbove): Element[] {
+  const found: Element[] = [];
+  for (let next = findNext(cell); next && found.length < 4; next = findNext(next)) found.push(next);
+  return found;
+}
+
 export function findCellToLeft(cell: Element): Element | undefined {
   const left = findElementBeside(cell, 'previousSibling');
   return left?.getAttribute('r') === referenceBeside(cell, 0, -1) ? left : undefined;

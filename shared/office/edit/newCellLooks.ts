@@ -2,6 +2,7 @@
 import type { Element } from '@xmldom/xmldom';
 import { numberTyped } from '../cells/amounts.ts';
 import { hidesNumber } from '../cells/formatPlaces.ts';
+import { dateInCell } from '../cells/typedDates.ts';
 import { childElements } from '../xmlParts.ts';
 import { type CellStyles, styleOf } from './cellStyles.ts';
 import {
@@ -9,6 +10,7 @@ import {
   findCellBelow,
   findCellToLeft,
   findOrCreateCellToRight,
+  listNextCells,
 } from './cellWriting.ts';
 import { createLike } from './xmlWriting.ts';
 
@@ -17,14 +19,6 @@ const isText = (cell: Element) => /^(?:s|str|inlineStr)$/.test(cell.getAttribute
 /** The headings of a list may fill several rows. In an entry, only the first cell may be bold. */
 const isInBoldRow = (cell: Element, styles: CellStyles) =>
   childElements(cell.parentNode!, 'c').every((one) => styles.isBold(styleOf(one)));
-
-function stylesAbove(cell: Element): string[] {
-  const found: string[] = [];
-  for (let above = findCellAbove(cell); above && found.length < 4; above = findCellAbove(above)) {
-    found.push(styleOf(above));
-  }
-  return found;
-}
 
 /** The nearest look that others share, since the last entry may be marked, or the next of two that take turns. */
 function findListStyle(above: readonly string[], styles: CellStyles): string | undefined {
@@ -37,20 +31,35 @@ function findListStyle(above: readonly string[], styles: CellStyles): string | u
   const style = above[next];
   // Below a total, which is bold, the list is at its end.
   if (!style || styles.isBold(style) !== styles.isBold(above[0]!)) return undefined;
-  const isSameFormat = styles.formatIdOf(above[0]!) === styles.formatIdOf(above[1]!);
-  return isSameFormat ? style : styles.withoutFormat(style);
+  const [last, before] = above.map((one) => styles.marksOf(one) || styles.formatIdOf(one));
+  return last === before ? style : styles.withoutFormat(style);
+}
+
+/** Whether `text` is a number, a date or a time in a cell that looks like `style`. */
+function takesAsNumber(text: string, style: string, styles: CellStyles): boolean {
+  const marks = styles.marksOf(style);
+  return (numberTyped(text, marks) ?? dateInCell(text, marks)) !== undefined;
 }
 
 function goOnWithList(cell: Element, text: string, styles: CellStyles): void {
-  const above = findCellAbove(cell);
+  const cells = listNextCells(cell, findCellAbove);
+  const [above] = cells;
   if (!above || isInBoldRow(above, styles)) return;
-  const style = findListStyle(stylesAbove(cell), styles);
-  if (!style || style === styleOf(cell)) return;
-  const format = styles.formatOf(style);
+  const style = findListStyle(cells.map(styleOf), styles);
+  const own = styleOf(cell);
+  if (!style || style === own) return;
+  // The format of the whole column may know what the list has lost, such as a currency sign.
+  const isLost =
+    !styles.showsAnyNumber(own) &&
+    takesAsNumber(text, own, styles) &&
+    !takesAsNumber(text, style, styles);
+  const look = isLost ? styles.withFormat(styles.formatIdOf(own), style) : style;
+  const format = styles.formatOf(look);
   const number = numberTyped(text, '');
+  const isAmongTexts = cells.every((one) => isText(one) || !one.hasChildNodes());
   const isUnfit =
-    number !== undefined && (format === '@' ? !isText(above) : hidesNumber(Number(number), format));
-  cell.setAttribute('s', isUnfit ? styles.withoutFormat(style) : style);
+    number !== undefined && (format === '@' ? !isAmongTexts : hidesNumber(Number(number), format));
+  cell.setAttribute('s', isUnfit ? styles.withoutFormat(look) : look);
 }
 
 /** Whether nothing stands above a cell but the title of its list. */
@@ -76,11 +85,18 @@ function startColumn(heading: Element, styles: CellStyles): void {
   }
 }
 
-/** An untouched cell gets its look before `text` is written into it. */
-export function takeLook(cell: Element, text: string, styles: CellStyles): void {
+/** An untouched cell gets its look before `text` is written into it, and so may a column below it. */
+export function takeLook(
+  cell: Element,
+  text: string,
+  styles: CellStyles,
+  mayStartColumn: boolean,
+): void {
   const own = styleOf(cell);
   goOnWithList(cell, text, styles);
-  if (styleOf(cell) === own && styles.showsAnyNumber(own)) startColumn(cell, styles);
+  if (mayStartColumn && styleOf(cell) === own && styles.showsAnyNumber(own)) {
+    startColumn(cell, styles);
+  }
 }
 
 export function createRowLike(model: Element): Element {

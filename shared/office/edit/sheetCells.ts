@@ -124,7 +124,9 @@ export class SheetCells {
     const filled = Array.from(this.in(row)).filter(([, cell]) => childElements(cell).length > 0);
     return new Map(
       filled.map(([column, cell]) => {
-        const isText = /^(?:s|inlineStr)$/.test(cell.getAttribute('t') ?? '');
+        const isText =
+          /^(?:s|str|inlineStr)$/.test(cell.getAttribute('t') ?? '') &&
+          childElements(cell, 'f').length === 0;
         return [column, isText ? 'text' : 'number'];
       }),
     );

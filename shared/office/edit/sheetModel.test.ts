@@ -177,11 +177,10 @@ function listFile(rows: readonly string[]): Promise<Uint8Array> {
       `<xf fontId="${font}" fillId="${fill}" borderId="${border}" numFmtId="${format}" applyNumberFormat="1"/>`,
   );
   const cells = rows.map((row, at) => {
-    const stored = row
-      .split(' ')
-      .map(
-        (name, right) => `<c r="${'ABC'[right]}${at + 1}" s="${names.indexOf(name)}"><v>1</v></c>`,
-      );
+    const stored = row.split(' ').map((name, right) => {
+      const kind = name === 'text' ? ' t="str"' : '';
+      return `<c r="${'ABC'[right]}${at + 1}" s="${names.indexOf(name)}"${kind}><v>1</v></c>`;
+    });
     return `<row r="${at + 1}">${stored.join('')}</row>`;
   });
   return officeFile('xlsx', {
@@ -221,6 +220,8 @@ test.each([
   ['share share', '5%', 'share'],
   ['share share', '5', 'entry'],
   ['text text', '=SUM(A1:A2)', 'entry'],
+  ['text text text text', '15', 'text'],
+  ['entry entry text text', '15', 'entry'],
   ['count count', '0.2', 'entry'],
   ['count count', '=SUM(A1:A2)', 'count'],
   ['count count', '=AVERAGE(A1:A2)', 'entry'],
@@ -234,7 +235,7 @@ test.each([
 test('digits among article numbers stored as texts are a text, but not in place of one', async () => {
   const text = (cell: string) => `<c r="${cell}" ${inline('100')}`;
   const before = await sheetFile(
-    `<row r="1">${text('A1')}${text('B1')}${text('C1')}</row>` +
+    `<row r="1"><c r="A1" t="str"><v>100</v></c>${text('B1')}${text('C1')}</row>` +
       `<row r="2">${text('A2')}<c r="B2"><v>7</v></c>${text('C2')}</row><row r="3">${text('C3')}</row>`,
   );
   const edits = new Map(['C2', 'A3', 'B3'].map((cell) => [`${SHEET}#${cell}`, '200']));
@@ -244,12 +245,30 @@ test('digits among article numbers stored as texts are a text, but not in place 
   expect(stored.map(([, cell, kind]) => cell! + kind)).toEqual(['C2', 'A3 t="inlineStr"', 'B3']);
 });
 
-test('a new column looks like the one to its left, but for the number format', async () => {
+test.each([
+  ['C1', true, ['heading', 'entry', 'total']],
+  ['C1', false, ['columnC']],
+  ['C2', true, ['columnC']],
+])('with a text in %s, by the agent: %s, column C looks like: %j', async (...given) => {
+  const [cell, takesFormulas, expected] = given;
   const before = await listFile(['heading heading', 'entry amount', 'total total']);
-  const typeIn = async (cell: string) =>
-    partText(await type(`${SHEET}#${cell}`, '备注', before), SHEET);
-  expect(looksIn(await typeIn('C1'), 'C')).toEqual(['heading', 'entry', 'total']);
-  expect(looksIn(await typeIn('C2'), 'C')).toEqual(['columnC']);
+  const edits = new Map([[`${SHEET}#${cell}`, '备注']]);
+  const { zip } = await loadOfficeDocument(before, 'xlsx', edits, takesFormulas);
+  expect(looksIn(await zip.file(SHEET)!.async('string'), 'C')).toEqual(expected);
+});
+
+test.each([
+  [4, '5%', /<v>0.05</],
+  [3, '5%', /<v>0.05</],
+  // This would read as 1500%.
+  [4, '15', /s="0"><v>15</],
+])('below shares, from row %i on without a format, %s stays what it is', async (...given) => {
+  const [from, typed, expected] = given;
+  const before = await officeFile('xlsx', {
+    [SHEET]: (text) => text.replaceAll(new RegExp(`(?<=r="E[${from}-4]" s=)"1"`, 'g'), '"0"'),
+  });
+  const after = await partText(await type(`${SHEET}#E5`, typed, before), SHEET);
+  expect(/<c r="E5".*?<\/c>/.exec(after)?.[0]).toMatch(expected);
 });
 
 test('a note beside a list whose last column has no heading begins no column', async () => {

@@ -12,6 +12,7 @@ import {
   findOrCreateCell,
   isUntouched,
   listColumns,
+  listNextCells,
   writeCell,
 } from './cellWriting.ts';
 import type { EditField, EditPage, Edits } from './editPage.ts';
@@ -22,7 +23,6 @@ import { takeLook } from './newCellLooks.ts';
 import { formatResults } from './resultFormats.ts';
 
 const LONGEST_CELL_TEXT = 32_767;
-const EDITABLE_TYPES = new Set(['s', 'inlineStr', 'n', 'str']);
 
 /** What the cells of all sheets refer to. */
 export interface WorkbookTables {
@@ -61,6 +61,8 @@ function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
     return { value: `=${formula.textContent || stored}`, locked, result };
   }
   if (type === 'inlineStr') return { value: xmlText(cell), locked: false, isText: true };
+  // What web pages export often holds its texts like the results of formulas.
+  if (type === 'str') return { value: cellText(stored), locked: false, isText: true };
   if (type === 's') {
     const value = (stored && workbook.strings[Number(stored)]) ?? '';
     return { value, locked: false, isText: true };
@@ -73,7 +75,7 @@ function readCell(cell: Element, workbook: WorkbookTables): ReadCell {
   if (type === 'b' && workbook.takesFormulas) {
     return { value: stored === '1' ? 'TRUE' : 'FALSE', locked: false };
   }
-  return { value: cellText(stored), locked: !EDITABLE_TYPES.has(type) };
+  return { value: cellText(stored), locked: type !== 'n' };
 }
 
 /** A date or a time takes the format of the cell above where its own shows none. */
@@ -92,12 +94,14 @@ const DIGITS = /^\d+$/;
 
 /** Whether digits belong to a column of article numbers and the like, which are stored as texts. */
 function isAmongCodes(cell: Element, workbook: WorkbookTables): boolean {
-  const [above, below] = [findCellAbove(cell), findCellBelow(cell)];
-  const around = [above, above && findCellAbove(above), below, below && findCellBelow(below)];
-  const digits = around
-    .flatMap((one) => (one ? [readCell(one, workbook)] : []))
-    .filter(({ value }) => DIGITS.test(value));
-  return digits.length > 1 && digits.every(({ isText }) => isText);
+  const [above = [], below = []] = [findCellAbove, findCellBelow].map((findNext) =>
+    listNextCells(cell, findNext).map((one) => readCell(one, workbook)),
+  );
+  const nearest = [...above.slice(0, 2), ...below.slice(0, 2)];
+  const codes = nearest.filter(({ value, isText }) => isText && DIGITS.test(value));
+  // Among numbers, some digits may have been pasted as texts.
+  const hasNumber = [...above, ...below].some(({ value, isText }) => !isText && Number(value));
+  return codes.length > 1 && !hasNumber;
 }
 
 function writeText(cell: Element, text: string, workbook: WorkbookTables): void {
@@ -185,9 +189,11 @@ export function buildSheetModel(sheet: Sheet, workbook: WorkbookTables, edits: E
       DIGITS.test(text) &&
       !cell.hasChildNodes() &&
       isAmongCodes(cell, workbook);
-    if (isBlank && text) takeLook(cell, text, workbook.styles);
+    const content = isCode ? `'${text}` : text;
+    // Who edits by hand changes the cells typed into, and no others.
+    if (isBlank && text) takeLook(cell, content, workbook.styles, workbook.takesFormulas);
     if (childElements(cell, 'f')[0]?.hasAttribute('si')) spellOutFormulas(document);
-    writeText(cell, isCode ? `'${text}` : text, workbook);
+    writeText(cell, content, workbook);
     if (childElements(cell, 'f').length > 0) written.set(cell, isBlank);
     reach(reference);
     if (isNew) dimension?.setAttribute('ref', `A1:${columnLetters(lastColumn)}${lastRow}`);
