@@ -56,7 +56,9 @@ function goOnWithList(cell: Element, text: string, styles: CellStyles): void {
   const look = isLost ? styles.withFormat(styles.formatIdOf(own), style) : style;
   const format = styles.formatOf(look);
   const number = numberTyped(text, '');
-  const isAmongTexts = cells.every((one) => isText(one) || !one.hasChildNodes());
+  // Below numbers, such texts were pasted. Above article numbers stands a heading.
+  const start = cells.find((one) => !isText(one) || styles.formatOf(styleOf(one)) !== '@');
+  const isAmongTexts = isText(above) && (!start?.hasChildNodes() || isText(start));
   const isUnfit =
     number !== undefined && (format === '@' ? !isAmongTexts : hidesNumber(Number(number), format));
   cell.setAttribute('s', isUnfit ? styles.withoutFormat(look) : look);

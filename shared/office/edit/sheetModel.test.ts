@@ -245,6 +245,20 @@ test('digits among article numbers stored as texts are a text, but not in place 
   expect(stored.map(([, cell, kind]) => cell! + kind)).toEqual(['C2', 'A3 t="inlineStr"', 'B3']);
 });
 
+test.each([false, true])(
+  'a year above the heading makes no number of an article number, by the agent: %s',
+  async (takesFormulas) => {
+    const code = (cell: string) => `<c r="${cell}" s="5" ${inline('100')}`;
+    const before = await sheetFile(
+      `<row r="1"><c r="A1"><v>2026</v></c></row><row r="2"><c r="A2" ${inline('货号')}</row>` +
+        `<row r="3">${code('A3')}</row><row r="4">${code('A4')}</row>`,
+    );
+    const edits = new Map([[`${SHEET}#A5`, '200']]);
+    const { zip } = await loadOfficeDocument(before, 'xlsx', edits, takesFormulas);
+    expect(await zip.file(SHEET)!.async('string')).toContain(`<c r="A5" s="5" ${inline('200')}`);
+  },
+);
+
 test.each([
   ['C1', true, ['heading', 'entry', 'total']],
   ['C1', false, ['columnC']],

@@ -98,10 +98,11 @@ function isAmongCodes(cell: Element, workbook: WorkbookTables): boolean {
     listNextCells(cell, findNext).map((one) => readCell(one, workbook)),
   );
   const nearest = [...above.slice(0, 2), ...below.slice(0, 2)];
-  const codes = nearest.filter(({ value, isText }) => isText && DIGITS.test(value));
-  // Among numbers, some digits may have been pasted as texts.
-  const hasNumber = [...above, ...below].some(({ value, isText }) => !isText && Number(value));
-  return codes.length > 1 && !hasNumber;
+  const digits = nearest.filter(({ value }) => DIGITS.test(value));
+  // Below numbers, such texts were pasted. Above article numbers stands a heading.
+  const start = above.find(({ value, isText }) => !isText || !DIGITS.test(value));
+  const isBelowNumber = !start?.isText && Boolean(Number(start?.value));
+  return digits.length > 1 && digits.every(({ isText }) => isText) && !isBelowNumber;
 }
 
 function writeText(cell: Element, text: string, workbook: WorkbookTables): void {
